@@ -52,7 +52,7 @@ export class Caller {
       body === undefined ? undefined : Buffer.from(isRecord ? JSON.stringify(body) : (body as string))
     const secure = url.protocol === 'https:'
     const sent = (secure ? httpsRequest : httpRequest)({
-      // The system can't resolve the cloud's host names.
+      // The system can't resolve the cloud's host names, so the address is given here.
       host: '127.0.0.1',
       servername: url.hostname,
       port: url.port,

@@ -15,7 +15,7 @@ let main: Page
 beforeAll(async () => {
   running = await startSignedIn({ uid: UID })
   ;({ cloud, main } = running)
-  // A normal user may unpack three times.
+  // A normal user may unpack only three times, so this user becomes a member.
   await cloud.steer.post(`/accounts/${UID}`, { member_type: 'SUPER_VIP' })
   await main.reload()
 })

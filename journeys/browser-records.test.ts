@@ -117,7 +117,7 @@ it('opens the bookmarks of the phone, even from the search', async () => {
   await guide.waitForSelector('::-p-text(PC端暂不支持书签管理)')
   await guide.locator('button').click()
   await until('the end of the guide', () => guide.isClosed())
-  // The double click has opened one tab.
+  // The double click has opened only one tab.
   await tabsAre(browser, ['shore', 'lake', '词典_全网搜索'], 2)
 })
 

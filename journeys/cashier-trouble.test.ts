@@ -31,7 +31,7 @@ const heal = () => running.cloud.steer.send('DELETE', '/faults')
 const hurt = (rule: FaultRule) => running.cloud.steer.post('/faults', { times: 0, ...rule })
 const retry = () => main.locator('.cashier-retry').click()
 
-it('parts that cannot be loaded show a message, and appear when the network is back or the user tries again', async () => {
+it('parts of the cashier that cannot be loaded show a message, and appear when the network is back or the user tries again', async () => {
   await hurt({ path: PRODUCTS, fault: { drop: 'before' } })
   await hurt({ path: ORDER, fault: { code: 33005 } })
   await cashier.open()
@@ -81,7 +81,7 @@ async function scannedOrder(): Promise<Shown | undefined> {
 it(`the payment code always belongs to the chosen product, whatever the service does (seed ${SEED})`, async () => {
   const random = randomOf(SEED)
   const pick = <Value>(list: readonly Value[]): Value => list[Math.floor(random() * list.length)]!
-  // Coupons end and orders expire all the time.
+  // Coupons and orders are valid for only a few seconds in this test.
   await running.cloud.steer.post('/settings', { short_coupon_life: 7000, order_life: 9000 })
   await cashier.open()
   await cashier.scanned('支付方式')
@@ -119,13 +119,14 @@ it(`the payment code always belongs to the chosen product, whatever the service 
   }
 
   await running.cloud.steer.post('/settings', { order_life: 300_000 })
-  // With the longer time, orders that have just expired are valid again. So the cashier is closed.
+  // The longer time makes orders valid again that have just expired. So the cashier closes, and the next test gets new
+  // orders.
   await cashier.close()
 })
 
 it('a user who has paid is a member as soon as the service answers, and the client stops asking about the order', async () => {
   await cashier.open()
-  // The cashier opens with what was chosen last.
+  // The cashier opens with the membership that was chosen last, so this test chooses one.
   await main.locator('.tier-tab::-p-text(超级会员)').click()
   const url = await cashier.scanned('超级会员')
   await hurt({ path: MEMBER, fault: { status: 502 } })

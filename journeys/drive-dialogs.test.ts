@@ -293,7 +293,7 @@ it('shows pictures one after the other, and leaves out only deleted ones', async
   await main.locator('.delete-icon').click()
   await main.locator('.confirm-default-ok').click()
   await shown(pictures[2])
-  // The keys still belong to the viewer.
+  // The viewer still has the keyboard.
   await main.keyboard.press('ArrowLeft')
   await shown(pictures[0])
   await main.keyboard.press('Escape')

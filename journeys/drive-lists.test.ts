@@ -72,7 +72,7 @@ async function drag(from: string, to: string, taken = `${to}.on-move-drop`): Pro
   await main.mouse.up()
 }
 
-describe('navigation', () => {
+describe('navigation between lists', () => {
   it('opens folders and those above them in the path, and goes back and forward', async () => {
     await openFolder('/')
     await main.locator(name('工作')).click()
@@ -127,7 +127,7 @@ describe('navigation', () => {
     // This entry opens the user's shares, not a list of files.
     const entries = texts.filter(text => text !== '我的分享')
     expect(entries.length).toBeGreaterThanOrEqual(7)
-    // How many rows are in the page depends on the moment.
+    // The page has more or fewer rows at different moments, so only the first ones are compared.
     const top = async () => (await shown()).slice(0, 8).join()
     const visits: { entry: string; rows: string }[] = []
     const settled = () =>
@@ -303,7 +303,7 @@ describe('selecting files', () => {
   })
 })
 
-describe('editing the list', () => {
+describe('changing files in a list', () => {
   let folder = ''
   let rounds = 0
   beforeEach(async () => {
@@ -477,7 +477,7 @@ async function selectRow(text: string): Promise<void> {
   await main.locator(`[data-row-key="${fid}"] .td-size`).click()
 }
 
-describe('the list', () => {
+describe('the list of files', () => {
   it.each([
     { when: 'the user wants it', act: () => main.locator('.list-state button').click() },
     {

@@ -16,7 +16,7 @@ kept=/var/tmp/fresh-machine
 # Each version of this script has a bare system of its own.
 base=$kept/$(cksum <"${BASH_SOURCE[0]}" | cut -d ' ' -f 1)
 first_start='node tools/lib/first-start.mjs'
-# An ordinary user mounts no disks.
+# Only root can run these tests, since an ordinary user can't mount disks.
 # shellcheck disable=SC2016
 tests_of_root='npm test -- $(git grep -lE "needMount|needHungDisk|only root" -- "*.test.ts")'
 # shellcheck source=tools/fresh-machine-circumstances.sh

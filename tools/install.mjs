@@ -30,7 +30,7 @@ const CHROME_FILE = `/var/cache/apt/archives/${CHROME}.deb`
 const CHROME_ADDRESS = `https://dl.google.com/linux/direct/${CHROME}_current`
 const [debianProcessor, fedoraProcessor] =
   process.arch === 'arm64' ? ['arm64', 'aarch64'] : ['amd64', 'x86_64']
-/** The commands of Fedora, Arch and openSUSE. */
+/** The commands that install packages on Fedora, Arch and openSUSE. */
 const INSTALLERS = ['dnf install', 'pacman -S', 'zypper install']
 /**
  * Names of packages on Fedora, Arch and openSUSE, for packages that Debian calls otherwise. Fedora gets Google Chrome,

@@ -28,8 +28,7 @@ if ((isUnusable || command === 'test') && !canStore) {
     `Nothing can be stored in ${root}, the folder of the program. Take it back, then start again: sudo chown -R ${owner} "${root}"`,
   )
 }
-// The user who made the folder read-only was already asked about the useful programs. The answer of another user
-// couldn't be stored.
+// If this folder is read-only, the user's answer about the useful programs can't be stored. So the user isn't asked.
 const isIncomplete = isUnusable || (useful.length > 0 && canStore)
 if (isIncomplete) await install()
 
@@ -38,7 +37,7 @@ const folder = command === 'start' || command === 'cloud' ? (process.env.INIT_CW
 // Modules that were compiled once load in half the time, in each process and thread.
 process.env.NODE_COMPILE_CACHE ??= join(root, 'dist', 'code-cache')
 if (command === 'start' && isPinned() && !isIncomplete) {
-  // A second Node.js would cost each start a tenth of a second.
+  // Runs the program in this process, since a second Node.js would cost each start a tenth of a second.
   module.enableCompileCache(process.env.NODE_COMPILE_CACHE)
   process.argv = [node, script, ...args]
   process.chdir(folder)

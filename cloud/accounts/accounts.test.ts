@@ -34,7 +34,7 @@ async function scanned(uid: string): Promise<Caller> {
   return caller
 }
 
-describe('scanning a code', () => {
+describe('signing in by scanning a code', () => {
   it('signs in a user who confirms the code on the landing page, until the user signs out', async () => {
     const client = stranger()
     const token = await newCode(client)
@@ -83,7 +83,7 @@ describe('scanning a code', () => {
     await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     const session = client.cookies.get('__pus')
     client.cookies.clear()
-    // A client that gets no answer sends its third request after 20 seconds.
+    // The client's third request, 20 seconds after the first one. It must still get the same session.
     await cloud.steer.post('/clock', { offset: 21_000 })
     await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     expect(client.cookies.get('__pus')).toBe(session)
@@ -121,7 +121,7 @@ describe('scanning a code', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
-  it('happens automatically in demo mode', async () => {
+  it('confirms the code automatically in demo mode', async () => {
     const demo = await startTestCloud({ seed: 'default', demo: true })
     try {
       const token = await newCode(demo.guest)
@@ -143,7 +143,7 @@ describe('scanning a code', () => {
   })
 })
 
-describe('codes by SMS', () => {
+describe('codes that are sent by SMS', () => {
   const code = async (mobile: string) => (await cloud.steer.get('/sms', { mobile })).body.code as string
   const verify = (mobile: string, text: string) =>
     cloud.guest.post('/cas/custom/verify', { mobile, code: text }).then(({ body }) => body)
@@ -218,7 +218,7 @@ describe('codes by SMS', () => {
   })
 })
 
-it('keeps what each user is offered in a file that can be edited', async () => {
+it('keeps the offers for each user in a file that can be edited', async () => {
   const map = async (uid: string) => (await cloud.signIn({ uid }).get('/api/desktop/ab')).body.data.userResMap
   expect(await map('1001')).toMatchObject({ vemlo_backup_switch: [{ items: [{ is_open: 'true' }] }] })
   expect(await map('1010')).toEqual({})

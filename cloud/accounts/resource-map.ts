@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { Cloud } from '../core/cloud.ts'
 
 /**
- * What the operator shows to a user besides the fixed screens. The client looks up each of these offers by a key, and
- * finds groups of items.
+ * Settings and offers that the operator has chosen for a user. The client finds each of them by a key, as a list of
+ * groups with items.
  */
 export type ResourceMap = Record<string, { items: object[]; test_id?: string; test_data_id?: string }[]>
 
@@ -22,7 +22,7 @@ const FIRST_MAP: ResourceMap = {
   pc_guide_list: [{ items: [{ list: [] }] }],
 }
 
-/** What the operator shows to only one of the sample users. */
+/** Further settings and offers, each for only one of the sample users. */
 const MORE: Readonly<Record<string, ResourceMap>> = {
   '1001': {
     search_hot_recommend: [

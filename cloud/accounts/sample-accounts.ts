@@ -6,7 +6,10 @@ const picture = (number: number) => `/static/pictures/avatar-${number}.svg`
 
 type SampleAccount = UserChange & { uid: string }
 
-/** The accounts of a fresh data folder: one for each kind of member, and one for each kind of refusal. */
+/**
+ * The accounts of a fresh data folder: one for each kind of membership, and some with restrictions, for example without
+ * a phone number.
+ */
 export function sampleAccounts(now: number): SampleAccount[] {
   const inAYear = now + 365 * DAY
   const accounts: SampleAccount[] = [

@@ -4,7 +4,10 @@ import { landingPage, messengerPage, smsPage } from './pages.ts'
 import type { SignIn } from './sign-in.ts'
 import { SmsCodes, TOO_MANY_CODES } from './sms.ts'
 
-/** Users sign in by a code of the client, a code of the messenger, or an SMS. Each way gives a ticket for a session. */
+/**
+ * Users sign in by a code of the client, by a code of the messenger, or by an SMS. Each of these ways gives the client
+ * a ticket, which it exchanges for a session.
+ */
 export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes): void {
   const { users } = cloud
 

@@ -43,7 +43,7 @@ interface BackupDir {
   active: 0 | 1
 }
 
-/** Which folders each device backs up, and where to. */
+/** The backed-up folders of each device, with their cloud folders. */
 export class BackupSettings {
   private readonly cloud: Cloud
   private readonly tree: FileTree
@@ -102,7 +102,7 @@ export class BackupSettings {
     )
   }
 
-  /** `ext` contains data of the client that belongs to all folders of this type. */
+  /** `ext` is data that the client stores for all folders of this type. */
   add(
     { uid, device, model }: Pick<Backup, 'uid' | 'device' | 'model'>,
     { type, path }: Pick<BackupDir, 'type' | 'path'>,

@@ -10,7 +10,7 @@ import type { TaskScript } from '../core/tasks.ts'
 const SECRETS =
   /(\/pay\/|[?&](?:st|token|stoken|order_token|pus|kps|pwd|passcode|_c|code|sms_code|sign|signature|auth_key|jorv)=)[^&?]*/gi
 
-/** Lets a person, a journey or a test control the cloud. The other parts of the cloud add actions of their own. */
+/** Lets a person or a test control the cloud. The other parts of the cloud add actions of their own. */
 export function registerControl(cloud: Cloud): void {
   const { server, settings } = cloud
 
@@ -71,7 +71,8 @@ export function registerControl(cloud: Cloud): void {
       .map(record => ({ ...record, url: record.url.replace(SECRETS, '$1…') }))
   })
 
-  // Anybody can load these pages. Their scripts take the token from the part of the address that browsers never send.
+  // Anybody can load these pages, since they contain no secret. Their scripts find the token for the control port in
+  // the part of the address that browsers never send.
   const show = (path: string, file: string, type = 'text/javascript') =>
     cloud.control(
       `GET ${path}`,

@@ -28,7 +28,7 @@ export interface Form {
   readonly refuse: (refusal: Refusal) => Answer
 }
 
-/** Clients look for this text of status 416. The usual text is shorter. */
+/** The words that clients look for in an answer with status 416. Node.js itself would send other words. */
 export const RANGE_REFUSED = 'Requested Range Not Satisfiable'
 
 const JSON_TYPE = { 'Content-Type': 'application/json; charset=utf-8' }

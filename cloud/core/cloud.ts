@@ -129,10 +129,7 @@ export class Cloud {
     this.seeds.push(job)
   }
 
-  /**
-   * Runs `job` every minute, in a transaction. Use it for things that end after some time, even if nobody asks for
-   * them.
-   */
+  /** Runs `job` every minute, in a transaction. Use it for things that must end at their time, such as memberships. */
   everyMinute(job: () => void): void {
     const timer = setInterval(() => {
       try {

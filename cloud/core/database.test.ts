@@ -60,7 +60,7 @@ it('stores a plain transaction before it returns, even while others wait for a s
   expect(notes()).toEqual(['a', 'b'])
 })
 
-describe('on a full disk', () => {
+describe('a database on a full disk', () => {
   const limit = (pages: number) => db.get(`PRAGMA max_page_count = ${pages}`)
   const long = 'long'.repeat(10_000)
   beforeEach(() => {

@@ -28,7 +28,7 @@ export interface Services {
  * The ports of a cloud. They open before the services behind them are ready, and requests that arrive in between wait.
  */
 export class Doors {
-  /** Everything that the cloud keeps lies here. */
+  /** The folder with everything that the cloud stores. */
   readonly folder: string
   readonly secrets: Secrets
   /**

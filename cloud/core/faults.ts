@@ -14,10 +14,10 @@ export interface Fault {
   message?: string
   drop?: 'before' | 'after'
   /**
-   * The connection ends after this many bytes. Only the longer body counts: that of the upload or that of the answer.
+   * The connection ends after this many bytes of the upload or of the answer. Only the longer one of the two is cut.
    */
   cutAfter?: number
-  /** Limits the speed of the longer body, in bytes per second, until the faults are removed. */
+  /** Limits the speed of the upload or of the answer, in bytes per second, until the faults are removed. */
   rate?: number
   body?: string
   ignoreRange?: boolean
@@ -108,7 +108,8 @@ function hinder(fault: Fault, request: CloudRequest, removed: Promise<void>): vo
       ? pipe.write(chunk, encoding, done)
       : pipe.write(chunk, encoding)) as typeof response.write
   response.end = ((chunk?: Buffer | string) => {
-    // The headers must be sent before the first byte is written. Otherwise the answer would lose its length.
+    // The headers must be sent before the first byte is written. Otherwise they would not contain the length of the
+    // answer.
     if (!response.headersSent) response.flushHeaders()
     pipe.end(chunk)
     return response

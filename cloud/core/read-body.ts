@@ -11,7 +11,7 @@ export function readBody({ raw, stream }: { raw: IncomingMessage; stream: Readab
     stream.on('data', (chunk: Buffer) => {
       length += chunk.length
       if (length <= LARGEST_BODY) chunks.push(chunk)
-      // The rest must still be read. Otherwise the caller would never get the refusal.
+      // The rest of the body must still be read. Otherwise the caller would never get the refusal.
       else fail(new Refusal(14007, 'the body is too large', { status: 413 }))
     })
     stream.on('end', () => done(chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks)))

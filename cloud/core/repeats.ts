@@ -28,7 +28,8 @@ export class RepeatedWrites {
     const key = `${request.session?.uid} ${url} ${id} ${hash('sha1', request.bytes, 'base64')}`
     const now = Date.now()
     const earlier = this.answers.get(key) ?? this.older.get(key)
-    // The second attempt may arrive before the first one. Then only the id shows that the first one is a repetition.
+    // A repeated request may arrive before the first attempt. Then the first attempt is the repetition, and only its id
+    // shows that.
     const isAgain = request.attempt > 0 || id !== ''
     if (isAgain && earlier && now - earlier.at < KEPT_MS) return earlier.answer
 

@@ -3,7 +3,7 @@ import type { Readable } from 'node:stream'
 import { Refusal } from './answers.ts'
 import type { Session, User } from './users.ts'
 
-/** Finds out who sends a request, once an endpoint needs to know. */
+/** Finds out who has sent a request. Only called when an endpoint needs to know the sender. */
 export interface Callers {
   session(token: string): Session | undefined
   user(uid: string): User | undefined

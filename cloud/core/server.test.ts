@@ -63,7 +63,7 @@ beforeEach(() => {
 
 const notes = async () => (await caller.get('/notes')).body.data
 
-describe('answers', () => {
+describe('answers to requests', () => {
   it.each([
     { why: 'a caller without a login', ask: () => cloud.guest.get('/notes'), status: 401, code: 31001 },
     {
@@ -147,7 +147,7 @@ describe('answers', () => {
   })
 })
 
-describe('a repeated write', () => {
+describe('a repeated request that changes data', () => {
   const send = (path: string, text: string, attempt: number): Promise<any> =>
     caller
       .send('POST', path, { body: { text }, headers: { 'x-biz-retry': String(attempt) } })
@@ -203,7 +203,7 @@ describe('a repeated write', () => {
   })
 })
 
-describe('faults', () => {
+describe('faults that a tester orders', () => {
   const order = (fault: object, more: object = {}) =>
     cloud.steer.post('/faults', { path: '/notes', fault, ...more })
   const post = (request: TestRequest = {}) =>
@@ -258,7 +258,7 @@ describe('faults', () => {
   })
 })
 
-describe('tasks', () => {
+describe('tasks that take long', () => {
   const start = async (body: object) => (await caller.post('/work', body)).body.data
   const read = async (task_id: string) => (await caller.get('/1/clouddrive/task', { task_id })).body.data
   const ended = async (id: string) => {
@@ -268,7 +268,7 @@ describe('tasks', () => {
     }
   }
 
-  it('can finish with the first answer, and end after a failure, a cancellation or a restart', async () => {
+  it('end with the first answer, after a failure, after a cancellation, and after a restart', async () => {
     const quick = await start({ at_once: true })
     expect(quick).toMatchObject({ finish: true, result: 1 })
     expect(await read(quick.task_id)).toMatchObject({ status: 2, finish: true, result: 1 })

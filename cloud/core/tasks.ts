@@ -9,8 +9,8 @@ const KEPT_MS = 600_000
 const GAP_MS = 500
 
 /**
- * The codes for a missing password, a wrong password, and a full drive. The user can solve these problems and retry the
- * task. Clients only ask the user to do so if their request for the task is refused.
+ * The codes for a missing password, a wrong password, and a full drive. After such a failure, requests for the task are
+ * refused with the same code, since clients only then ask the user to solve the problem.
  */
 const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 
@@ -32,14 +32,14 @@ export interface TaskControl {
 type Work = (task: TaskControl) => TaskData | undefined | Promise<TaskData | undefined>
 
 /**
- * Prepares the work of a failed task once more. `wish` is the stored request, and `extra` is what the user adds to it.
- * May refuse.
+ * Prepares another attempt of a failed task. `wish` is the stored request, and `extra` is what the user adds to it. May
+ * refuse.
  */
 type Repeater = (uid: string, wish: any, extra: Record<string, any>) => Promise<Work>
 
 /**
- * How the next task of a kind ends, if a tester has set that. Before the end, `polls` answers have the status
- * "running".
+ * How the next task of a kind ends, if a tester has set that. Before that, the first `polls` answers say that it is
+ * running.
  */
 export interface TaskScript {
   kind: string
@@ -119,7 +119,7 @@ export class Tasks {
     for (const task of this.cutOff) {
       if (task.kind !== kind || !task.wish) continue
       this.work(task, async control => {
-        // The rest of the cloud starts first.
+        // Waits until the rest of the cloud has started.
         await nextTurn()
         control.signal.throwIfAborted()
         return goOn(JSON.parse(task.wish), task.uid)(control)

@@ -27,7 +27,9 @@ export interface User {
   avatar: string
   is_real_name: boolean
   member_type: MemberType
-  /** Subscriptions: {"SUPER_VIP": "MONTH_SUBSCRIBE"}. */
+  /**
+   * The memberships that renew themselves, each with the kind of its subscription: {"SUPER_VIP": "MONTH_SUBSCRIBE"}.
+   */
   member_status: Record<string, string>
   vip_exp_at: number
   super_vip_exp_at: number
@@ -179,7 +181,10 @@ export class Users {
     }
   }
 
-  /** The same `proof` (a used ticket, for example) always gives the same token, so a lost answer can be repeated. */
+  /**
+   * The same `proof`, for example a used ticket, always gives the same token. So a client that lost the answer can ask
+   * again.
+   */
   signIn(uid: string, device: string, proof: string = randomBytes(32).toString('hex')): string {
     const token = this.hmac(`session ${proof}`)
     this.db.run(

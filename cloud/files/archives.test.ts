@@ -64,7 +64,7 @@ it('an archive whose paths have too many folders is refused', async () => {
   expect((await (await withArchive({ [deep(30_000, 'one')]: '1' })).look({})).code).toBe(26104)
 })
 
-describe('archives', () => {
+describe('archives in the drive', () => {
   it('show their folders in pages', async () => {
     const { look } = await withArchive(CONTENT)
     const top = await look({ path_no: 0, _page: 1, _size: 3 })

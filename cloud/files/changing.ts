@@ -18,7 +18,7 @@ export function registerChanging(cloud: Cloud, files: Files): void {
   cloud.drive('POST /1/clouddrive/file', ({ uid, body }) => {
     const pdir = textField(body, 'pdir_fid', ROOT)
     const path = textField(body, 'dir_path', '')
-    // If the request contains a path, its name isn't used.
+    // A request with a path creates all folders of this path, and needs no name.
     if (path !== '') return { data: { fid: tree.ensureFolder(uid, pdir, path) } }
     return { data: { fid: tree.createFolder(uid, pdir, textField(body, 'file_name')).fid } }
   })

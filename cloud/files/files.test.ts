@@ -31,7 +31,7 @@ function drive(paths: Record<string, string> = {}, account = {}): Caller & { fid
 const names = (list: { file_name: string }[]) => list.map(({ file_name }) => file_name)
 const put = (uid: string, path: string, more: object) => cloud.steer.post('/files', { uid, path, ...more })
 
-describe('lists', () => {
+describe('lists of files', () => {
   it('show a folder in pages, sorted with folders first', async () => {
     const user = drive({ 'a10.txt': '1', 'a9.txt': '333', 'B.txt': '22', 'z/inner/': '', 'y/': '' })
     const list = async (query: object) =>
@@ -208,7 +208,7 @@ describe('lists', () => {
   })
 })
 
-describe('changes', () => {
+describe('changes of files and folders', () => {
   it('create a folder only once when several requests come at the same time', async () => {
     const user = drive()
     const make = (dir_path: string) =>
@@ -323,7 +323,7 @@ describe('changes', () => {
   })
 })
 
-describe('recent records', () => {
+describe('records of recent actions', () => {
   it('group the actions of each device, newest first, without deleted files', async () => {
     const user = drive({ 'a/1.jpg': '', 'a/2.jpg': '', 'b/3.txt': '', '4.txt': '' })
     const { recent } = cloud.files
@@ -428,8 +428,8 @@ describe('recent records', () => {
   })
 })
 
-describe('pictures', () => {
-  it('are sent unchanged when they are animated, unless they would fill the memory', async () => {
+describe('smaller versions of pictures', () => {
+  it('animated pictures are sent unchanged, unless they would fill the memory', async () => {
     const user = drive({})
     // A GIF with a single red pixel.
     const small = Buffer.from('R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs=', 'base64')
@@ -447,7 +447,7 @@ describe('pictures', () => {
     expect(answers[0]!.bytes.equals(small)).toBe(true)
   })
 
-  it('are made even for very large films', async ({ skip }) => {
+  it('the service makes a picture even of a very large film', async ({ skip }) => {
     skip(spawnSync('ffmpeg', ['-version']).status !== 0, 'lacks ffmpeg')
     const user = drive({})
     const file = join(cloud.dataDir, 'film.mp4')
@@ -460,7 +460,7 @@ describe('pictures', () => {
     expect([status, headers['content-type']]).toEqual([200, 'image/jpeg'])
   })
 
-  it('have two sizes and stable addresses, which are signed and expire', async () => {
+  it('each picture has two sizes and a stable address, which is signed and expires', async () => {
     const user = drive({ 'broken.jpg': 'no picture' })
     await put(user.uid, 'lake.jpg', { size: 60_000 })
     const find = async (name: string) =>

@@ -34,8 +34,8 @@ const RECENT_MS = 7 * 86_400_000
 const ORIGINS: Record<string, string[]> = { SAVE_AS_ALL: ['SAVE_AS_ALL', 'SAVE_AS', 'TRANSFER_SAVEAS'] }
 
 /**
- * Files with equal keys are sorted by their id, in the same direction as the key before. So an index can give the whole
- * order.
+ * Files with equal sort keys are ordered by their id, in the same direction. So an index already contains the whole
+ * order, and nothing has to be sorted.
  */
 function order(sort: string, columns: Readonly<Record<string, string>>, standard: string): string {
   const wanted = orderBy(sort, columns, '') === '' ? standard : sort

@@ -9,7 +9,7 @@ import { highlight, isIn } from './names.ts'
 
 type FirstRow = Pick<FileRow, 'fid' | 'file_name' | 'file_type'>
 
-/** Finds all folders, but only the first files of each category, since an index gives the order within a category. */
+/** Finds all folders, but only the first files of each category, which an index gives without sorting. */
 function firstRows(sort: string, listed: string): string {
   const existing = 'SELECT * FROM files WHERE uid = ?1'
   const firsts = Object.values(Category).map(

@@ -42,7 +42,7 @@ function paths(uid: string): string[] {
 
 const code = (code: number) => expect.objectContaining({ code })
 
-describe('the tree of a drive', () => {
+describe('folders and files of a drive', () => {
   it('deletes a folder as one entry and restores it, even when its parent folder was deleted too', () => {
     const uid = newDrive()
     put(uid, 'a/b/one.txt', 'one')

@@ -64,7 +64,10 @@ export class FileTree extends TreeReader {
     this.contents = new Contents(cloud)
   }
 
-  /** The order of Chinese characters comes from Node.js, and can be different in another version. */
+  /**
+   * Corrects the sort keys of all names after a change of Node.js, since another version may order Chinese characters
+   * differently.
+   */
   private keepOrderOfNames(): void {
     this.db.migrate('name_order', ['CREATE TABLE name_order (icu TEXT NOT NULL)'])
     const { icu = '' } = process.versions

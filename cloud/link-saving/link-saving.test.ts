@@ -11,7 +11,7 @@ let caller: ReturnType<TestCloud['signIn']>
 let site: Server
 let origin: string
 let links: Record<string, string>
-/** Lets the held-back half of "/slow.bin" go. */
+/** Sends the second half of "/slow.bin", which the server holds back. */
 let release: () => void
 const visits: { path: string; cookie?: string }[] = []
 const SLOW = Buffer.alloc(400_000, 7)
@@ -183,7 +183,7 @@ describe('links to web servers', () => {
 })
 
 describe('magnet links and torrents', () => {
-  it('list their files, and save those at once that the service already has', async () => {
+  it('list their files, and save files at once that the service already has', async () => {
     const url = links['湖的声音']!
     const { data } = await look({ url })
     expect(data).toMatchObject({

@@ -82,7 +82,7 @@ function registerRights(cloud: Cloud, benefits: Benefits): void {
 
   cloud.drive('POST /1/clouddrive/activ/right/receive', ({ uid, body }) => {
     const source = sourceOf(body)
-    // A client whose answer was lost asks again.
+    // A client that lost the answer asks again, and gets the same award.
     const benefit = benefits.give(uid, source, capacity(), days()) ?? benefits.find(uid, source)!
     if (benefit.ended) throw new Refusal(14007, 'this right was taken back')
     const { stime, etime } = benefit

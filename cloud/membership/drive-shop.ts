@@ -83,7 +83,10 @@ export class DriveShop implements Shop {
   }
 }
 
-/** The address is for a phone or a person's own browser, which don't know the cloud's certificate. */
+/**
+ * This address uses plain HTTP: a phone or the user's own browser opens it, and they don't know the cloud's
+ * certificate.
+ */
 export function orderReply(cloud: Cloud, { order_token }: Order) {
   return { order_url: `${cloud.addresses.browser}/pay/${order_token}`, order_token }
 }
@@ -112,7 +115,8 @@ function describe(product: Product, coupons: readonly Coupon[], isNew: boolean) 
     ...NO_DISCOUNT,
     ...(isNew && firstBuy),
     coupons: { usable_list: coupons.filter(coupon => coupon.product_id === product_id).map(({ id }) => id) },
-    // The cashier reads the first name, and the price tag in the header reads the others.
+    // The same discount has three names: the cashier reads the first one, and the price tag in the header reads the
+    // others.
     extra: messenger ? { weixin_extra: messenger, weixin_sign: messenger, weixin: messenger } : {},
   }
 }

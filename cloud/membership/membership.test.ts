@@ -125,7 +125,7 @@ describe('buying a membership', () => {
     expect(await status(caller, other.order_token)).toEqual({ found: true, status: 0 })
   })
 
-  it('reports a failed order as failed, and finds no expired or foreign orders', async () => {
+  it('reports a failed order as failed, and does not find expired orders or those of other users', async () => {
     const [caller, other] = [cloud.signIn(), cloud.signIn()]
     const [failed, dropped, old] = await Promise.all(
       [1, 2, 3].map(async () => (await order(caller, FIRST_MONTH)).body.data.order_token),
@@ -219,7 +219,7 @@ it('does not offer a coupon again after its time has run out', async () => {
   await moveClock(0)
 })
 
-describe('awards', () => {
+describe('awards of extra space', () => {
   const encrypted = (body: object) => ({
     body: cloud.cloud.cipher.encrypt(JSON.stringify(body)),
     headers: { 'content-type': 'application/json', 'x-u-content-encoding': 'wg' },

@@ -33,7 +33,7 @@ interface SentFiles {
 
 interface Connection {
   socket: WebSocket
-  /** Messages belong to a login, so they end with it. */
+  /** The login of the client. When this login ends, the connection gets no more messages. */
   token: string
   uid: string
   channels: Set<string>
@@ -131,7 +131,8 @@ export class Push {
       try {
         this.hear(connection, message)
       } catch (error) {
-        // Anybody can connect, and the disk can be full: one connection must not end the cloud.
+        // Anybody can send messages here, and the disk can be full. Such a failure ends this connection, but not the
+        // cloud.
         console.error('A message to the push channel failed:', error)
         socket.close(1011, 'service failure')
       }
@@ -147,7 +148,7 @@ export class Push {
     } else if (op === 'unregister') {
       channels.delete(String(channel))
     } else if (op === 'register' && user !== undefined) {
-      // A client that has changed its account connects again, with the cookies of the new one.
+      // After a change of the account, a client must open a new connection with the cookies of the new account.
       if (String(user) !== uid || !this.cloud.users.session(token)) {
         socket.close(1008, 'not signed in as this user')
         return

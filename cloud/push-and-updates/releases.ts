@@ -91,7 +91,8 @@ export class Releases {
     const changes = cloud.settings.define('client_version', {} as object)
     cloud.gateway('GET /api/client_version', ({ query }) => {
       const release = this.newest(query['sys'] ?? 'linux')
-      // These addresses are opened in the person's own browser.
+      // These addresses use plain HTTP, since the user's own browser opens them and doesn't know the cloud's
+      // certificate.
       const address = (test: RegExp) => {
         const found = release?.packages.find(({ name }) => test.test(name))
         return found ? this.address(cloud.addresses.browser, found) : ''

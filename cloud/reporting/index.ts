@@ -22,7 +22,7 @@ export function registerReporting(cloud: Cloud): void {
 
   const keep = (kind: ReportKind, category: unknown, fields: object): void =>
     files.add(kind, [{ at: Date.now(), kind, category: String(category ?? ''), ...fields }])
-  /** Pages of any site can send these reports. Nobody reads the answer. */
+  /** Accepts these reports from the pages of any site. */
   const collect =
     (handler: (request: CloudRequest) => unknown): Handler =>
     request => {

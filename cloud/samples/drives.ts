@@ -153,8 +153,8 @@ function everyday(
   drive.put('家/一年开销.xlsx', bytes(costs), { at: drive.now - 33 * DAY })
   drive.put('工作/拍摄计划.pdf', bytes(pdf(PLAN)), { at: drive.now - 12 * DAY })
   for (const [name, archive] of Object.entries(archives)) drive.put(`压缩包/${name}`, bytes(archive))
-  // The service refuses to open this archive as too large, since its bytes aren't stored: they are generated whenever
-  // somebody reads them.
+  // This archive isn't a file on the disk: its bytes are generated while somebody reads them. So the service can't open
+  // it, and refuses it as too large.
   drive.put('压缩包/相机原片合集.zip', contents.noise(5, Math.round(1.2 * GIB)))
   const [saved, bt] = [ServiceFolder.links, ServiceFolder.torrents]
   drive.put(`${saved}/公开课讲义.pdf`, bytes(pdf('公开课讲义\n第一讲 光从哪里来')), { source: 'SAVE_TO' })

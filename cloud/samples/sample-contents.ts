@@ -6,7 +6,7 @@ import type { LightName, SeasonName } from '../files/recipes/landscape.ts'
 
 const BLOCK = 1024 * 1024
 
-/** Sample contents: most are only promised, and made when somebody reads them. */
+/** Contents of the sample files. Most of them are made only when somebody reads them. */
 export class SampleContents {
   private readonly files: Files
 
@@ -17,7 +17,7 @@ export class SampleContents {
     })
   }
 
-  /** The view for a photo of that time: the month decides the season, and the hour the light. */
+  /** A photo of a landscape that fits its time: the month decides the season, and the hour decides the light. */
   photo(seed: number, at: number, width = 1800, height = 1200, size = 0): Content {
     const [month, hour] = [new Date(at).getMonth() + 1, new Date(at).getHours()]
     const season: SeasonName =
@@ -44,7 +44,7 @@ function* noise(recipe: string, start: number, end: number): Generator<Buffer> {
   for (let at = start; at < end; ) {
     const number = Math.floor(at / BLOCK)
     const block = Buffer.from(pattern)
-    // Blocks differ, so a misplaced one is noticed.
+    // Each block contains its number, so that a test notices a block in a wrong place.
     block.writeUInt32LE(number)
     const from = at - number * BLOCK
     const to = Math.min(BLOCK, end - number * BLOCK)

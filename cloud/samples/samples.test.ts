@@ -14,7 +14,7 @@ async function bytes(id: string, start?: number, end?: number): Promise<Buffer> 
 }
 
 describe('the sample drives', () => {
-  it('are as full as the accounts are meant to be', () => {
+  it('fill the space of each account as far as planned', () => {
     const used = cloud.cloud.users.list().map(user => [user.uid, user.use_capacity / user.total_capacity])
     const shares = Object.fromEntries(used.map(([uid, share]) => [uid, Math.round(Number(share) * 100)]))
     expect(shares).toMatchObject({ 1001: 50, 1004: 70, 1005: 90, 1007: 100, 1010: 0 })

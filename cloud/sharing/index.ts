@@ -18,7 +18,7 @@ export function registerSharing(cloud: Cloud, files: Files, transfers: Transfers
     if (seed === 'default') sampleShares(cloud, files, shares)
   })
 
-  /** Links to try; `uid` names the sharer. */
+  /** All shares, for testers. With `uid`, only the shares of this user. */
   cloud.control('GET /shares', ({ query }) =>
     cloud.db
       .all<Share>(

@@ -207,8 +207,7 @@ export class Shares {
   }
 
   /**
-   * Returns a proof for a listed entry. Clients send it back when they save the entry. It shows that the visitor has
-   * seen the entry.
+   * Returns a proof that the visitor has seen a listed entry. Clients send this proof back when they save the entry.
    */
   fileToken(share: Share, fid: string): string {
     return this.sign(share.share_id, 'file', fid)
@@ -301,7 +300,7 @@ export class Shares {
     }
   }
 
-  /** The receiving client finds the passcode only in the link. */
+  /** The link contains the passcode, since the receiving client finds it nowhere else. */
   url({ pwd_id, passcode }: Share, withPasscode = true): string {
     const query = passcode && withPasscode ? `?_c=${encodeURIComponent(passcode)}` : ''
     return `${this.cloud.addresses.drive}/s/${pwd_id}${query}`

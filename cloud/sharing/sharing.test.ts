@@ -157,7 +157,7 @@ describe('a share that has ended', () => {
   })
 })
 
-describe('the service', () => {
+describe('the sharing service', () => {
   it.each([
     { why: 'a missing file', ask: () => create(['nothing']), code: 21001 },
     { why: 'a forbidden file', ask: () => create([put('x.txt', 'x', { risk_type: 2 })]), code: 41003 },

@@ -32,7 +32,7 @@ async function contentOf(fid: string): Promise<Buffer> {
 const find = (fid: string) => cloud.files.tree.find(uid, fid)
 const codeOf = (answer: TestAnswer) => /<Code>(\w+)</.exec(answer.body)?.[1] ?? answer.status
 
-describe('uploads', () => {
+describe('uploads to the drive', () => {
   it('store small, large and empty files without changing them', async () => {
     const small = noise(1000, 'small')
     expect((await contentOf(await me.small('a.txt', small))).equals(small)).toBe(true)
@@ -74,7 +74,7 @@ describe('uploads', () => {
     expect(cloud.files.tree.byPath(uid, '/trip/day 1')?.include_items).toBe(2)
   })
 
-  it('need no bytes when the service already has the same content', async () => {
+  it('send no bytes when the service already has the same content', async () => {
     const bytes = noise(9 * MIB, 'known')
     cloud.files.tree.addFile(cloud.signIn().uid, {
       pdir_fid: '0',
@@ -142,7 +142,7 @@ describe('uploads', () => {
     expect(ok(other).data.fid).not.toBe(ok(first).data.fid)
   })
 
-  it('with an impossible date do not break lists', async () => {
+  it('do not break lists when the date of a file is impossible', async () => {
     const caller = cloud.signIn()
     const file = { file_name: 'from a broken clock', size: 0, l_updated_at: 2 ** 60 }
     ok(await caller.post('/1/clouddrive/file/upload/pre', file))
@@ -361,7 +361,7 @@ describe('the object storage', () => {
   })
 })
 
-describe('downloads', () => {
+describe('downloads from the drive', () => {
   const small = noise(1000, 'download')
   const large = noise(9 * MIB, 'large download')
   let links: Record<'small' | 'large', string>
@@ -392,20 +392,23 @@ describe('downloads', () => {
     }
   })
 
-  it.each(['small', 'large'] as const)('refuse expired or foreign links to a %s file', async name => {
-    const url = links[name]
-    const refused = async (who: Pick<Uploader, 'caller'>['caller'], address = url, range = '') => {
-      const answer = await who.send('GET', address, { headers: { range } })
-      return [answer.status, codeOf(answer)]
-    }
-    expect(await refused(cloud.guest)).toEqual([412, 412])
-    expect(await refused(cloud.signIn())).toEqual([403, 'AccessDenied'])
-    expect(await refused(me.caller, url.replace('auth_key=1', 'auth_key=2'))).toEqual([403, 'AccessDenied'])
-    expect(await refused(me.caller, url, 'bytes=99999999-')).toEqual([416, 416])
-    await cloud.steer.post('/clock', { offset: 4 * 3_600_000 })
-    expect(await refused(me.caller)).toEqual([403, 'AccessDenied'])
-    await cloud.steer.post('/clock', { offset: 0 })
-  })
+  it.each(['small', 'large'] as const)(
+    'refuse expired links to a %s file, and links that belong to another user',
+    async name => {
+      const url = links[name]
+      const refused = async (who: Pick<Uploader, 'caller'>['caller'], address = url, range = '') => {
+        const answer = await who.send('GET', address, { headers: { range } })
+        return [answer.status, codeOf(answer)]
+      }
+      expect(await refused(cloud.guest)).toEqual([412, 412])
+      expect(await refused(cloud.signIn())).toEqual([403, 'AccessDenied'])
+      expect(await refused(me.caller, url.replace('auth_key=1', 'auth_key=2'))).toEqual([403, 'AccessDenied'])
+      expect(await refused(me.caller, url, 'bytes=99999999-')).toEqual([416, 416])
+      await cloud.steer.post('/clock', { offset: 4 * 3_600_000 })
+      expect(await refused(me.caller)).toEqual([403, 'AccessDenied'])
+      await cloud.steer.post('/clock', { offset: 0 })
+    },
+  )
 
   it('list a folder with all files in its subfolders', async () => {
     const into = (dir_name: string) => me.small('f', noise(5, dir_name), { dir_name })

@@ -95,7 +95,8 @@ async function atRest({ shell }: TestShell): Promise<void> {
     log: console,
   })
   const plugin = new NodeResourcePlugin({
-    // The monitor reads the machine only once a second. So both readings are made here as well, each time.
+    // The monitor reads the load of the machine only once a second. So this reads it for each sample, to measure the
+    // whole work.
     readMetrics: async () => {
       await Promise.all([shell.readLoad(), shell.readProcesses()])
       return (await monitor.getSysInfoAsync()).appMetrics

@@ -47,7 +47,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     const page = await client.page('shell/page/foreign.html')
     const isShown = 'document.querySelectorAll("pre, iframe").length'
     await until(name, async () => (await ask(page, isShown)) === '1')
-    // No event reports that another process has drawn its page.
+    // No event reports that another process has drawn its page, so this waits for some seconds.
     await new Promise(done => setTimeout(done, 3000))
     await save(page, name)
     await page.click('#close')

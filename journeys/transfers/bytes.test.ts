@@ -127,7 +127,7 @@ it.each([
   expect(readdirSync(join(folder, 'down')).filter(entry => entry.endsWith('vemlodownloading'))).toEqual([])
 })
 
-describe('a big upload', () => {
+describe('an upload of a large file', () => {
   const length = 41 * MIB + 7
   const PARTS = 11
   const PARTS_AT_ONCE = 3

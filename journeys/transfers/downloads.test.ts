@@ -28,7 +28,7 @@ async function download(name: string): Promise<TaskRecord> {
   return task!
 }
 
-describe('downloads', () => {
+describe('downloads from the drive', () => {
   const put = (path: string, file: object) => cloud.steer.post('/files', { uid: session.uid, path, ...file })
 
   it('never replace a file, and take the next free name', async () => {

@@ -36,7 +36,7 @@ afterEach(async () => {
   for (const close of closers.splice(0).reverse()) await close()
 })
 
-/** The requests that the window of a resource sends to the main process. */
+/** The requests that the window for a link sends to the main process. */
 interface Desk {
   isClosed: boolean
   downloads: DownloadInfo[]

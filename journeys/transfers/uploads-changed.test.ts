@@ -32,7 +32,7 @@ async function editSecretly(path: string, position: number, piece: string): Prom
   return hashFile(path)
 }
 
-describe('uploads', () => {
+describe('uploads of changed files', () => {
   it('send the current version of a file that has changed during a pause', async () => {
     const path = await plant('notes.txt', bytes(12 * MIB))
     await fault('*', { rate: 200_000 }, 0)

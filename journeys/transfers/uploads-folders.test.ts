@@ -19,7 +19,7 @@ import {
 
 startUserForEachTest()
 
-describe('uploads', () => {
+describe('uploads of files and folders', () => {
   it('copy a folder with its subfolders, and report files that cannot be read', async () => {
     for (const path of ['a.txt', 'project.git/config', 'sub/deep/b.txt', '.git/objects', 'sub/c.tmp']) {
       await plant(`tree/${path}`, path)

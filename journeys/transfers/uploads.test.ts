@@ -24,7 +24,7 @@ import {
 
 startUserForEachTest()
 
-describe('uploads', () => {
+describe('uploads to the drive', () => {
   it('continue where they stopped after a pause and a restart of the client', async () => {
     const content = bytes(20 * MIB)
     const path = await plant('large.bin', content)
