@@ -25,7 +25,7 @@ const started = Promise.withResolvers<Main>()
 let quitting: Promise<void> | undefined
 
 const instance = await takeInstance(own.dataDir, rest, secondInstance).catch(error => {
-  // Printed to the terminal, since there is no log yet. The user may be able to repair the folder.
+  // Printed to the terminal, since there is no log yet. The user may be able to repair the data folder.
   console.error(`The data folder ${own.dataDir} can't be used: ${error.message}`)
   process.exit(1)
 })
@@ -44,7 +44,7 @@ try {
   if (own.awaitStarter) await once(process, 'message')
   const environment: Environment = JSON.parse(await readFile(join(own.dataDir, 'environment.json'), 'utf8'))
   client = openShell(own, environment)
-  // The browser is started first, so that these modules load while it starts.
+  // The browser starts first. While it starts, this process loads the client's modules.
   await client.browserStarting
   const { createMain } = await import('./start/create-main.ts')
   perfMark.mark('app/didLoadModule')

@@ -18,7 +18,7 @@ import {
   setUrlQuery,
 } from './url.ts'
 
-describe('emitter', () => {
+describe('an emitter of events', () => {
   it('calls each listener once, even if listeners are added or removed meanwhile', () => {
     const emitter = new Emitter()
     const seen: string[] = []
@@ -48,7 +48,7 @@ describe('emitter', () => {
   })
 })
 
-describe('timing', () => {
+describe('functions that measure time', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
 
@@ -99,7 +99,7 @@ it.each([
   expect([getPlatformName(agent), getShellVersion(agent)]).toEqual([platform, version])
 })
 
-describe('addresses', () => {
+describe('web addresses', () => {
   it.each([
     ['pan.test', 'pan.test'],
     ['https://a.pan.test:8080/x', 'a.pan.test:8080'],
@@ -119,7 +119,7 @@ describe('addresses', () => {
     { text: '192.168.1.4:8080/x', isAddress: true },
     { text: 'Lake.test', isAddress: true },
     { text: 'http://湖.测试/', isAddress: true },
-  ])('"$text" is an address: $isAddress', ({ text, isAddress }) => {
+  ])('whether "$text" is an address: $isAddress', ({ text, isAddress }) => {
     expect(isUrlLike(text)).toBe(isAddress)
   })
 

@@ -7,7 +7,7 @@ import {
   sanitizeScriptText,
 } from './paths.ts'
 
-describe('a name from the service', () => {
+describe('making local file names from names in the drive', () => {
   it.each([
     { name: '照片 2024.jpg', linux: '照片 2024.jpg', windows: '照片 2024.jpg' },
     { name: '../../x', linux: '....x', windows: '....x' },
@@ -58,7 +58,7 @@ it.each([
   { path: '/down/..', inside: false },
   { path: 'c:/DOWN/a', folder: 'C:\\down\\', windows: true, inside: true },
   { path: 'C:\\down\\..\\x', folder: 'C:\\down', windows: true, inside: false },
-])('$path lies inside the folder: $inside', ({ path, folder = '/down', windows = false, inside }) => {
+])('whether $path lies inside the folder: $inside', ({ path, folder = '/down', windows = false, inside }) => {
   expect(isInsideFolder(folder, path, windows)).toBe(inside)
 })
 

@@ -51,11 +51,14 @@ function withDefaults(type: EBackupType, setting: BackupSetting = {}): BackupSet
   }
 }
 
-/** Returns the present folder for this kind of backup. Users of chat programs can choose where their files lie. */
+/**
+ * Returns the present path of this kind of folder. `chosen` is the path that the settings contain for a chat program.
+ */
 function folderOf(type: EBackupType, chosen: string | undefined, pathOf: SystemPaths): string {
   if (SYSTEM_BACKUP_TYPES.includes(type)) {
     const path = pathOf(type as Parameters<SystemPaths>[0])
-    // The system names the home folder if it has no such folder. Nobody wants to back up the whole home folder.
+    // A system without a "Documents" folder, for example, names the home folder instead. Nobody wants to back up the
+    // whole home folder.
     return path === pathOf('home') ? '' : path
   }
   if (chosen) return chosen

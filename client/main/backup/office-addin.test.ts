@@ -68,7 +68,7 @@ it.each([
   expect(ran).toEqual([])
 })
 
-it('registers the add-in for a matching Word, and reports the error when it cannot be removed', async () => {
+it('registers the add-in for a matching version of Word, and reports an error when the add-in cannot be removed', async () => {
   const { addin, ran } = await machine({ [MATCHING]: PATH }, [...LIBRARIES, 'a DriveOfficeAddin.dll'])
   const v_dll = LIBRARIES[0]
   expect(await addin.handleInstallOfficeDll()).toMatchObject({ code: 'DLL_INSTALL_SUCC', v_dll })

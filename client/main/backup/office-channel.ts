@@ -34,7 +34,8 @@ export class OfficeChannel {
     await chmod(folder, 0o700)
     this.secret = digest(await readSecret(join(folder, 'secret')))
     const path = join(folder, 'socket')
-    // Two clients never share a data folder. So this socket can only be left from a client that was killed.
+    // Removes the socket of a client that was killed. No running client uses it, since two clients never share a data
+    // folder.
     await rm(path, { force: true })
     const server = createServer(socket => this.listen(socket))
     await new Promise<void>((resolve, reject) => server.once('error', reject).listen(path, resolve))

@@ -23,7 +23,7 @@ export const bizHandlers = ({
       }
       stores.userInfoHolder.updateUserInfo(user)
       events.emit('user-reported', { isLogin: record.isLogin === true && !record.isLogout })
-      // Nobody waits here until the databases are open. Queries that come earlier are answered when they are.
+      // The page doesn't wait until the databases are open. Queries that come earlier wait for the databases.
       dbManager.startOrStopDB(user).catch(error => scopedLoggers.db.error('[biz.updateUserInfo]', error))
     },
     'biz.getUserInfo': () => stores.userInfoHolder.getUserInfo(),

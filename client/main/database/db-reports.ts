@@ -36,7 +36,7 @@ export class ConnectionTracker {
     this.kind = kind
   }
 
-  /** Notes when a phase began. Later calls for the same phase change nothing. */
+  /** Records when a step of opening or closing began. Later calls for the same step change nothing. */
   stamp(phase: keyof Phases): void {
     this.phases[phase] ||= performance.now()
   }

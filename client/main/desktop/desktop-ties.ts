@@ -36,8 +36,9 @@ export interface DesktopTies {
   handlerOf(type: string): Promise<string>
   getOpenAtLogin(): Promise<boolean>
   /**
-   * True if another client has replaced our entry, or if the client was moved since. In both cases, the user has not
-   * switched the entry off. This method is missing on systems where all clients share one entry.
+   * True if the client no longer starts with the computer, though the user has not switched this off: another client
+   * has replaced our entry, or the client was moved. This method is missing on systems where all clients share one
+   * entry.
    */
   hasLostOpenAtLogin?(): Promise<boolean>
   setOpenAtLogin(on: boolean): Promise<void>

@@ -85,7 +85,8 @@ export class Bookmarks {
       const packed = Buffer.from(this.options.decrypt(text), 'base64')
       return JSON.parse((await promisify(gunzip)(packed, { maxOutputLength: MOST_BYTES })).toString('utf8'))
     } catch {
-      // The original error may quote the reply. It is left out, since errors are reported.
+      // Errors are reported to the operator, and the original error may quote the user's bookmarks. So a new error
+      // replaces it.
       throw new Error('unreadable_reply')
     }
   }

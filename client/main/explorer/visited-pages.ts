@@ -33,7 +33,7 @@ export class VisitedPages {
     let pages = this.list()
     if (instead) {
       const passed = pages.find(({ id }) => id === instead)
-      // The user has deleted the page that redirected here. So the page it leads to is not recorded either.
+      // The user has already deleted the page that redirected to this one. So this page is not recorded either.
       if (!passed) return ''
       if (passed.url === url) return passed.id
       const count = passed.count - 1

@@ -23,7 +23,7 @@ function start(script?: string, answers: ServerWorkerOptions['answers'] = {}) {
   return sent
 }
 
-it('starts the helper, asks the windows for a report once the helper is quiet, and ends it', async () => {
+it('starts the helper server, asks the windows to report how long the start took, and ends the server', async () => {
   const sent = start()
   await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0))
   await vi.waitFor(() => expect(sent).toEqual([['server-worker:reportPerf', undefined]]))

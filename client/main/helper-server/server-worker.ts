@@ -154,8 +154,8 @@ export class ServerWorker extends Emitter<ServerWorkerEvents> {
   }
 
   /**
-   * Asks the windows for a report when the helper has sent nothing for some time. So a helper that hangs before its
-   * first message is reported, too.
+   * Asks the windows to report the start of the helper when the helper has sent nothing for some time. So a helper that
+   * hangs before its first message is reported, too.
    */
   private armReport(): void {
     clearTimeout(this.reportTimer)

@@ -8,7 +8,7 @@ interface ParsedLink {
   readonly payload: Readonly<Record<string, string>>
 }
 
-/** Returns null for a text that is no link of ours, or that can't be decoded. */
+/** Returns null for a text that can't be decoded, or that is no link with the client's own scheme. */
 export function parseLink(url: string): ParsedLink | null {
   if (!url.startsWith(PREFIX) || url.length > MAX_LENGTH) return null
   const [address = '', query = ''] = url.split('?')

@@ -41,7 +41,7 @@ it('sends each new link to the windows, and keeps the latest valid one', () => {
   expect(handler.latest).toBeUndefined()
 })
 
-describe('the session of a QR code', () => {
+describe('sending analytics to the host that a scanned QR code names', () => {
   const domain = 'log.vemlo.example'
   const link = (domain: string, expired: number | string) =>
     `${scheme}nivolt?nivolt_qr_session_code=s1&tarvek_domain=${domain}&tarvek_expired=${expired}`
@@ -61,7 +61,7 @@ describe('the session of a QR code', () => {
   })
   afterEach(() => void vi.useRealTimers())
 
-  it('keeps the session for the next start until it expires', () => {
+  it('keeps the host after a restart, until its time is over', () => {
     open().init(['client', link(domain, 1_000_500)])
     const next = open()
     next.init(['client'])
@@ -80,7 +80,7 @@ describe('the session of a QR code', () => {
     { why: 'has expired', url: link(domain, 999_999) },
     { why: 'has no expiry time', url: link(domain, 'soon') },
     { why: 'has another action', url: link(domain, 1_000_500).replace('nivolt?', 'save?') },
-  ])('is ignored when its link $why', ({ url }) => {
+  ])('ignores the link in a QR code if it $why', ({ url }) => {
     const cache = open()
     cache.parse(url)
     expect(cache.getData()).toBeUndefined()

@@ -22,7 +22,8 @@ export class NivoltLinkCache {
   }
 
   /**
-   * Reads the session from a link in the arguments of this start. Without such a link, an earlier session continues.
+   * Looks for a link from a QR code in the arguments of this start. The link names a host for analytics. Without such a
+   * link, the host of an earlier link stays in use until its time is over.
    */
   init(argv: readonly string[]): void {
     this.parse(argv)

@@ -15,7 +15,7 @@ it.each([
     highLoadCriteria: { cpuThreshold: 85, memoryThreshold: 90, batteryThreshold: 20 },
     high: false,
   },
-])('the load $why', async ({ load, highLoadCriteria, high }) => {
+])('the load of the computer $why', async ({ load, highLoadCriteria, high }) => {
   const reports: boolean[] = []
   const monitor = new LoadMonitor({
     readLoad: async () => ({ ...calm, ...load }),

@@ -51,7 +51,7 @@ export class PlayerWindow implements PlayerModule {
         off()
         close()
         this.window = null
-        // The closing is also reported here, since the page may no longer be able to report it.
+        // Reports that the window has closed, since its page may no longer be able to report this.
         const event = `ON_FLUTTER_WINDOW_${this.kind.toUpperCase()}_CLOSE`
         receive({ channel: 'base_broadcast', text: JSON.stringify({ id: '', event }) })
       })

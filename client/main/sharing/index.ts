@@ -12,7 +12,7 @@ export const sharing = (main: Main) =>
       async 'share.saveTable'(text) {
         const folder = await folderForTable(main)
         if (!folder) return null
-        // The table is written under another name first. So a file with the final name is always complete.
+        // The file gets its final name only when it is complete.
         const draft = join(folder, `.${randomUUID()}.csv`)
         try {
           await writeFile(draft, String(text), { flag: 'wx' })

@@ -32,7 +32,7 @@ interface StoresOptions {
   /** The system's folder for downloads; empty when it has none. */
   readonly downloads: string
   readonly log: Logger
-  /** Sends to all windows. */
+  /** Sends a message to all windows. */
   broadcast(channel: string, payload: unknown): void
 }
 

@@ -66,7 +66,8 @@ export class AppUpdater {
   }
 
   updateClientConfig({ updaterDamageVerList }: UpdaterConfig): void {
-    // The operator writes this list by hand. A null in the list must not keep the checks from starting.
+    // The operator writes the list of broken versions by hand. A null in the list must not keep the checks from
+    // starting.
     const broken = [updaterDamageVerList].flat()
     if (this.service && (broken.includes('all') || broken.includes(this.parts.version))) this.leaveService()
   }

@@ -104,7 +104,7 @@ function updaterFor(version: string, { inside = version, bytes, sha512, signatur
 
 const installed = () => versionIn(join(dataDir, 'versions/1.9.0'))
 
-describe('an update', () => {
+describe('installing an update', () => {
   it('installs an update completely after the connection was cut, and leaves no other files', async () => {
     const { run, asked, size } = updaterFor('1.9.0', { cuts: [100] })
     expect(await run()).toBe('1.9.0')
@@ -119,7 +119,7 @@ describe('an update', () => {
     { why: 'its digest is not the signed one', faults: { sha512: 'a'.repeat(128) } },
     { why: 'the package has another version', faults: { inside: '1.8.0' } },
     { why: 'the package is not an archive', faults: { bytes: Buffer.alloc(5000, 7) } },
-  ])('is refused when $why, and nothing is installed', async ({ faults }) => {
+  ])('refuses an update and installs nothing when $why', async ({ faults }) => {
     await expect(updaterFor('1.9.0', faults).run()).rejects.toThrow()
     expect(installed()).toBeUndefined()
   })
@@ -138,7 +138,7 @@ describe('an update', () => {
   })
 })
 
-describe('archives', () => {
+describe('unpacking the archive of an update', () => {
   it.each(['../x', 'a/../../x'])('the path %s in an archive cannot lead out of its folder', async path => {
     mkdirSync(join(dataDir, 'in/a'), { recursive: true })
     writeFileSync(join(dataDir, 'x'), 'secret')

@@ -196,7 +196,7 @@ export class WindowManager {
       const fid = driveFileOf(event.url)
       if (!fid) return
       event.prevent()
-      // Shows the main window, since it may have to ask for a folder.
+      // The main window downloads the file, and may first have to ask the user for a folder.
       const shown = this.reshowMainBrowserWindow()
       this.logFailure(
         url,
@@ -230,7 +230,7 @@ export class WindowManager {
     return view
   }
 
-  /** Sends to all windows. */
+  /** Sends a message to all windows. */
   broadcast<C extends BridgeChannel>(channel: C, payload: BridgeMessages[C]): void {
     this.relay(channel, payload)
   }

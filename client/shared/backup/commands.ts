@@ -75,7 +75,7 @@ export interface BackupCommands {
   joinBackups: (request: BackupUser) => BackupState
   createBackup: (request: {
     readonly dirPath: string
-    /** By default, a folder that the user has chosen ("specify"). */
+    /** The kind of folder. By default "specify": a folder that the user has chosen. */
     readonly type?: EBackupType
     readonly source?: string
   }) => BackupResult

@@ -35,7 +35,7 @@ export type EServerTaskStatus = (typeof EServerTaskStatus)[keyof typeof EServerT
 export const ETaskConflictMode = { Reuse: 0, Throw: 1, OnlyReuseOfflineTask: 4 } as const
 export type ETaskConflictMode = (typeof ETaskConflictMode)[keyof typeof ETaskConflictMode]
 
-/** Where a link or torrent handed to the resource-saving window comes from. */
+/** How the client got a link or torrent that the user wants to save. */
 export const AppSource = {
   /** A torrent of the drive, opened from a file list. */
   INSIDE_BT: 0,

@@ -33,7 +33,7 @@ export const FILE_EXTENSIONS = {
   captions: list('srt ssa smi ass sub stl webvtt sbv dfxp ttml'),
 } as const satisfies Partial<Record<EFileTypeKey, readonly string[]>>
 
-/** The keys that count as documents. */
+/** The file types that count as documents. */
 export const DOC_FILE_TYPES = [
   'ebook',
   'doc',

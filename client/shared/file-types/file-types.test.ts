@@ -17,7 +17,7 @@ it.each([
   expect([getFileExt(name), getFileTypeKeyByName(name)]).toEqual([extension, key])
 })
 
-describe('a drive file', () => {
+describe('file types of drive files', () => {
   it.each<{ why: string; record: FileKindRecord; key: string }>([
     { why: 'it is a folder, whatever its name', record: { file_type: 0, file_name: 'a.mp4' }, key: 'folder' },
     {
@@ -51,7 +51,7 @@ describe('a drive file', () => {
       key: 'torrent',
     },
     { why: 'nothing is known about it', record: {}, key: 'others' },
-  ])('has the type $key if $why', ({ record, key }) => {
+  ])('a drive file has the type $key if $why', ({ record, key }) => {
     expect(getFileTypeKey(record)).toBe(key)
   })
 })

@@ -64,7 +64,7 @@ export const FILE_TYPE_NAMES: Readonly<Record<EFileTypeKey, string>> = {
   other_doc: '文档',
 }
 
-/** Label of each drive-file field in the file's details. */
+/** The names under which the details of a drive file show its fields. */
 export const FILE_FIELD_LABELS: Readonly<Record<string, string>> = {
   fid: 'fid',
   file_name: '名称',

@@ -150,7 +150,7 @@ function toBizError(error: BizError | HttpFailure, request: RequestOptions, sess
   const body = response && bodyOf(response)
   const code = body?.code ?? error.code
   if (code === EOfflineErrorCode.NEED_LOGIN) endSession(session)
-  // Reported once for all attempts. Otherwise the same dialog would open several times.
+  // The dialog for the phone number must open only once, not after each attempt.
   if (code === EDriveErrorCode.NEED_NAME_VERIFY) {
     requestSettings().onNeedRealName?.(request.url, request.data)
   }

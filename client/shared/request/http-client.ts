@@ -137,7 +137,8 @@ function toPortRequest(options: RequestOptions, query: QueryParams): HttpPortReq
 }
 
 /**
- * How many finished addresses are kept. Thousands of requests use the same few, and putting them together takes time.
+ * How many complete addresses are kept. Thousands of requests use the same few addresses, and adding the query each
+ * time would be slow.
  */
 const MOST_KNOWN = 20
 const known = new Map<string, { readonly query: QueryParams; readonly href: string }>()
@@ -153,7 +154,7 @@ function withQuery(url: string, query: QueryParams): string {
 
 function isSame(one: QueryParams, other: QueryParams): boolean {
   const names = Object.keys(one)
-  // An object always counts as changed, since its content may be different by now.
+  // A list or record always counts as changed, since its content may be different by now.
   const isKept = (name: string) => one[name] === other[name] && typeof one[name] !== 'object'
   return names.length === Object.keys(other).length && names.every(isKept)
 }

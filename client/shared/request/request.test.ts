@@ -91,7 +91,7 @@ beforeEach(() => {
 
 const ok = { status: 200, code: 0, message: 'ok', data: { a: 1 } }
 
-describe('driveRequest', () => {
+describe('requests to the drive service', () => {
   it('sends the common query parameters, the attempt number and the unchanged body', async () => {
     answers = [json(ok)]
     setCommonParams({ jorv: 'x+y=' })
@@ -254,7 +254,7 @@ describe('driveRequest', () => {
   it.each([
     ['https://drive.example', false],
     ['https://drive.localhost:8443', true],
-  ])('without a network, %s can be reached: %s', (cloudDriveUrl, isThere) => {
+  ])('whether %s can be reached without a network: %s', (cloudDriveUrl, isThere) => {
     vi.stubGlobal('navigator', { onLine: false })
     setLocalEnvironment({ cloudDriveUrl })
     configureRequests({ http, platform: 'linux' })
@@ -304,7 +304,7 @@ describe('driveRequest', () => {
   })
 })
 
-describe('panRequest', () => {
+describe('requests to the account gateway', () => {
   const refused = { success: false, code: 'NO', msg: 'no', data: null }
   it.each([
     { why: 'returns a refusal as a normal reply', answer: json(refused), pair: [null, refused] },

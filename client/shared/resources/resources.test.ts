@@ -53,7 +53,7 @@ it.each([
   ['1', true, true],
   ['', true, true],
   ['0', undefined, false],
-])('flag "%s" matches %s: %s', (flag, value, matches) => {
+])('whether the flag "%s" matches %s: %s', (flag, value, matches) => {
   expect(matchFlag(flag, value)).toBe(matches)
 })
 

@@ -80,7 +80,7 @@ class PerfMarkStore {
     const [start, end] = [this.findEntry(from)?.startTime, this.findEntry(to)?.startTime]
     if (!start || !end) return 0
     if (end > start) return Math.ceil(end - start)
-    // Logged for developers only. It also happens without a fault, if both steps fall into the same millisecond.
+    // This is no fault if both steps fall into the same millisecond. So only developers see the line.
     logger.error(`perf-mark: from(${from}=${start}) to(${to}=${end})`)
     return 0
   }

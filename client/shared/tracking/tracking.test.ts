@@ -125,7 +125,7 @@ describe('monitoring records', () => {
   })
 })
 
-describe('the reporter', () => {
+describe('sending monitoring records', () => {
   const begin = (settings: Partial<MonitoringSettings> = {}) => {
     const http = new RecordingHttp()
     const reporter = new Reporter()
@@ -248,7 +248,7 @@ describe('the reporter', () => {
     { version: '2.3.21', range: ['2.3.21', ''], fits: true },
     { version: '2.3.21', range: '2.3.21', fits: false },
     { version: '', range: ['2.0.0', '2.9.9'], fits: false },
-  ])('applies rates for the versions $range to version "$version": $fits', ({ version, range, fits }) => {
+  ])('whether rates for the versions $range apply to "$version": $fits', ({ version, range, fits }) => {
     expect(matchSdkVersion(version, range)).toBe(fits)
   })
 
@@ -260,12 +260,12 @@ describe('the reporter', () => {
     ['abc', false],
     [-1, false],
     ['0%', false],
-  ])('lets every record pass at a rate of %s: %s', (rate, passes) => {
+  ])('whether a sampling rate of %s lets records pass: %s', (rate, passes) => {
     expect(passesRate(rate)).toBe(passes)
   })
 })
 
-describe('Monitor', () => {
+describe('measuring operations for monitoring', () => {
   const records: MonitorRecord[] = []
   const errors: unknown[] = []
   const tracker = trackerFactory(
@@ -280,7 +280,7 @@ describe('Monitor', () => {
     errors.length = 0
   })
 
-  it('measures the time from the first call, also if another caller ends it', () => {
+  it('measures the time from the first call, even if another caller ends the measurement', () => {
     const first = tracker.Monitor(100, { options: { c1: 'a' } })
     vi.advanceTimersByTime(30)
     first.append({ c2: 'b' })
@@ -317,8 +317,8 @@ describe('Monitor', () => {
   })
 })
 
-describe('appQuenta', () => {
-  it('sends early calls once it is ready, and gives each record its position on the page', async () => {
+describe('analytics of a page', () => {
+  it('keeps early events until analytics are ready, and gives each event its position on the page', async () => {
     const http = new RecordingHttp()
     const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
     const recordClick = vi.fn()
@@ -397,7 +397,7 @@ describe('appQuenta', () => {
     expect(http.queries()).toHaveLength(2)
   })
 
-  it('sends records to the address from a scanned QR code until that expires', async () => {
+  it('sends records to the host that a scanned QR code names, until its time is over', async () => {
     const http = new RecordingHttp()
     const logSession = {
       nivolt_qr_session_code: 'code',

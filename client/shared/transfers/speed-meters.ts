@@ -18,7 +18,7 @@ interface SizeSnapshot extends SizeSample {
 interface SnapshotSettings {
   /** The shortest time between two samples, in ms. A sample that comes earlier is ignored. */
   readonly minShootInterval: number
-  /** The speed is the average of this time, in ms. */
+  /** The speed is the average over this time, in ms. */
   readonly timeRange: number
   /** How long samples are kept, in ms. */
   readonly maxShootRange: number
@@ -109,7 +109,7 @@ export class ProgressSmoother {
 
   updateStatus({ total, loaded }: { total?: number; loaded: number }): SpeedStatus {
     const now = Date.now()
-    // The time of day was set back.
+    // If the clock was set back, the earlier samples are useless.
     if (now < this.lastStatusUpdateTime) this.reset()
     const progress = total ? toFixedRound((loaded / total) * 100, 1) : 0
     const item = { ...(total !== undefined && { total }), loaded, progress, ts: now }

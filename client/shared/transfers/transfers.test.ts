@@ -5,7 +5,7 @@ import { getFastShareDownInfos } from './share-downloads.ts'
 import { ProgressSmoother, SizeSnapshotQueue, TransferSpeedCalculator } from './speed-meters.ts'
 import { checkUploadPosition } from './upload-position.ts'
 
-describe('speeds', () => {
+describe('the speeds of transfers', () => {
   beforeEach(() => void vi.useFakeTimers({ now: 1_700_000_000_000 }))
   afterEach(() => void vi.useRealTimers())
 
@@ -53,7 +53,7 @@ it.each([
   { name: '.git', ignored: true },
   { name: 'project.git', ignored: false },
   { name: 'node_modules', ignored: true },
-])('the folder $name is ignored: $ignored', ({ name, ignored }) => {
+])('whether the folder $name is ignored: $ignored', ({ name, ignored }) => {
   expect(matchesAny(name, IGNORE_DIR_REGS)).toBe(ignored)
 })
 
@@ -77,7 +77,7 @@ describe('the remembered upload folder', () => {
       request: () => Promise.reject(Object.assign(new Error('cut'), { code: 'ECONNRESET' })),
       stays: true,
     },
-  ])('stays remembered if $why: $stays', async ({ request, stays }) => {
+  ])('whether the client still remembers the folder if $why: $stays', async ({ request, stays }) => {
     vi.spyOn(console, 'log').mockImplementation(() => {})
     configureRequests({ http: { request }, platform: 'linux' })
     expect(await checkUploadPosition([{ fid: 'top' }, { fid: 'last' }])).toBe(stays)

@@ -68,7 +68,8 @@ export class Store {
 
 function runSql(db: DatabaseSync, { sql, options }: JobMessage): unknown {
   const statement = db.prepare(sql)
-  // SQLite runs only the first statement. It would ignore the rest of the text and report success.
+  // SQLite would run only the first of several statements, ignore the others and report success. So such a text is
+  // refused.
   if (sql.slice(statement.sourceSQL.length).trim()) throw new RefusedRequest('MORE_THAN_ONE_STATEMENT')
   const run = () => {
     if (statement.columns().length === 0) return statement.run()

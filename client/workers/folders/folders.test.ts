@@ -184,7 +184,7 @@ describe('watching a folder', () => {
     { why: 'short', bytes: 1 },
     // Each invalid byte is replaced by a character of three bytes, so this name becomes too long.
     { why: 'long', bytes: 120 },
-  ])('reports files whose $why names are not valid text as unreadable', async ({ bytes }) => {
+  ])('reports a file as unreadable if its $why name is not valid text', async ({ bytes }) => {
     plant('a.txt')
     const seen = follow()
     await seen.scanned()

@@ -96,7 +96,7 @@ describe('the lists of a folder task', () => {
         mkdirSync(file)
       },
     ],
-  ])('start empty when their file is %s, and keep that file under another name', (_how, harm) => {
+  ])('the lists start empty when their file is %s, and that file is renamed', (_how, harm) => {
     const file = join(folder, 'tasks.db')
     new TaskDatabase(file).close()
     harm(file)
@@ -172,7 +172,7 @@ const disk: Disk = {
   readFolder: async (path, _, within) => (await Array.fromAsync(readFolder(path, within))).flat(),
 }
 
-describe('an engine', () => {
+describe('the transfer engine', () => {
   const databaseFile = () => join(folder, 'tasks.db')
   const openEngine = (emit: (event: TransferEvent) => void = () => {}, bytes: Partial<ByteThreads> = {}) =>
     new TransferEngine({

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { FolderEvents, Folders } from '../../folders/index.ts'
 import { Sniffers } from './sniffers.ts'
 
-it('keeps its list of files while the folder is scanned again', () => {
+it('keeps the list of files complete while their folder is scanned again', () => {
   let events!: FolderEvents
   const folders = {
     follow(_root: string, _rules: object, given: FolderEvents) {

@@ -268,7 +268,8 @@ export class DownloadStarter {
     const { url, size } = await this.hooks.renewLink()
     this.url = url
     this.statedSize = size
-    // If new links always expire this soon, checking the margin would request a new link for each block.
+    // If even a new link expires this soon, the client no longer demands the margin. Otherwise it would request a new
+    // link for each block.
     if (checkDownloadUrlExpired(this.url, this.marginMinutes)) this.marginMinutes = 0
   }
 

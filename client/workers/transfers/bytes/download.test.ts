@@ -253,7 +253,7 @@ it('continues after its disk was plugged in again, even if the file has a new in
   expect(task.restarts).toBe(0)
 })
 
-describe.each(sizes)('a $kind file', ({ length, part }) => {
+describe.each(sizes)('downloading a $kind file', ({ length, part }) => {
   it('continues after a pause with the missing bytes', async () => {
     serve(length)
     const task = new Task()
@@ -365,7 +365,7 @@ describe.each(sizes)('a $kind file', ({ length, part }) => {
   })
 })
 
-describe('a disk without hard links', () => {
+describe('downloading to a disk without hard links', () => {
   const filePort = { module: new URL('./test-simple-disk.ts', import.meta.url).href }
   const simple = openByteThreads({ network: { network: {}, cookies: [] }, filePort })
   afterAll(() => simple.close())

@@ -1,6 +1,6 @@
 /**
- * Works on the items in order, `limit` at a time. As many of the next items already prepare their work: `worker` starts
- * early, and must wait for `gate` before the main part. After a failure, no further item starts.
+ * Works on the items in order, on at most `limit` at the same time. `worker` is also called early for the next items:
+ * it can prepare an item, and must then wait for `gate`. After a failure, no further item starts.
  */
 export async function runWithLookAhead<T>(
   items: readonly T[],

@@ -10,7 +10,7 @@ interface TransferRequest {
   readonly url: string
   readonly method?: string
   readonly headers?: Readonly<Record<string, string>>
-  /** Must be readable several times, since the request may be repeated. */
+  /** The body must be readable several times, since the request may be repeated. */
   readonly body?: string | Uint8Array | AsyncIterable<Uint8Array>
   readonly successStatuses?: readonly number[]
   readonly signal: AbortSignal

@@ -7,7 +7,7 @@ import type { HashOrders } from './orders.ts'
 import { openNative, openPortable } from './state-hash.ts'
 import { ThreadPool } from './thread-pool.ts'
 
-it.each(['sha1', 'md5'] as const)('%s can be continued by the other implementation', async algorithm => {
+it.each(['sha1', 'md5'] as const)('a %s begun in native code can end in portable code', async algorithm => {
   const bytes = randomBytes(1_000_000)
   const ways = [await openNative(algorithm), await openPortable(algorithm)]
   for (const first of ways) {
@@ -21,7 +21,7 @@ it.each(['sha1', 'md5'] as const)('%s can be continued by the other implementati
   }
 })
 
-it('both implementations return the same hash beyond 512 MiB and 4 GiB', async () => {
+it('the native and the portable MD5 return the same hash beyond 512 MiB and 4 GiB', async () => {
   const state = '0123456789abcdef'.repeat(2)
   for (const from of [2 ** 29, 5 * 2 ** 30, 2 ** 40]) {
     const ends = [await openNative('md5'), await openPortable('md5')].map(open => {

@@ -32,7 +32,7 @@ interface ListedFile {
 
 const JSON_HEADERS = { 'Content-Type': 'application/json' }
 const TIMEOUT_MS = 60_000
-/** The service's number for fast downloads. */
+/** This value of `parse_mode` requests links for fast downloads. */
 const SPEEDUP_DOWNLOAD = 14
 
 export async function fetchDownloadLinks(

@@ -135,7 +135,7 @@ export class UploadFileTask extends FileTask {
     this.setStatus(ETaskStatus.RUNNING)
     let isChanged = false
     for (let changes = 0; ; changes++) {
-      // In the first round, `init` has just checked the file.
+      // Before the first attempt, `init` has just checked the file. So it needs no second check.
       const isReady = changes === 0 && this.stage === 'answered' && !this.needsAnswer()
       if ((!isReady && (await this.preUpload(signal, isChanged))) || signal.aborted) return
       const isOld = this.stage !== 'answered'
