@@ -1,4 +1,4 @@
-/** The format of values, for threads and other code that writes or reads an answer itself. */
+/** For threads and other code that reads or writes the texts of messages itself. */
 import { encode, Serialized } from './wire.ts'
 
 export { aroundRows, decode, encode, Serialized, serialize } from './wire.ts'

@@ -30,7 +30,7 @@ export interface Filter {
 }
 
 export interface FilesJob {
-  /** "browse" shows a file and picks nothing. */
+  /** With "browse" the dialog only shows a file, and returns nothing. */
   readonly purpose: 'pick' | 'browse'
   readonly title: string
   readonly button: string
@@ -74,7 +74,7 @@ export interface MenuEntry {
 
 export interface MenuJob {
   readonly entries: readonly MenuEntry[]
-  /** Where the menu opens in the page; null: the menu is the whole window. */
+  /** Where the menu opens in the page; null if the menu fills its window. */
   readonly at: { readonly x: number; readonly y: number } | null
 }
 

@@ -10,8 +10,8 @@ interface Sorted {
 }
 
 /**
- * The wanted entries in order. While a folder is being read, new entries are added to those already sorted, which takes
- * less time than sorting all again.
+ * Returns the entries to show, in order. While a folder is being read, new entries are added to those already sorted,
+ * which takes less time than sorting all again.
  */
 export function useRows(entries: readonly FolderEntry[], wanted: Wanted, sort: Sort): readonly FolderEntry[] {
   const last = useRef<Sorted>(null)

@@ -12,7 +12,7 @@ class ProtocolError extends Error {
   }
 }
 
-/** One page (or, with the empty id, the browser itself) as seen over the pipe. Events arrive in the browser's order. */
+/** A connection to one page, or to the browser itself if the id is empty. Events arrive in the browser's order. */
 export class Session {
   readonly id: string
   private readonly protocol: Protocol
@@ -47,7 +47,7 @@ export class Session {
 /** The browser's debugging protocol over its pipe: JSON texts, each ended by a zero byte. */
 export class Protocol {
   readonly browser: Session
-  /** Resolves when the browser has closed its end. */
+  /** Resolves when the browser has closed the pipe. */
   readonly ended: Promise<void>
   private readonly output: Writable
   private readonly sessions = new Map<string, Session>()

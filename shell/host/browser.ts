@@ -233,7 +233,7 @@ export class Browser {
       discover: true,
       filter: [{ type: 'page' }, { type: 'iframe' }, { exclude: true }],
     })
-    // This comes after the installation, which may open pages that are not ours.
+    // The installation of our pages may open pages that are not ours. So this comes after it.
     await session.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

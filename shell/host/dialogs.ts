@@ -49,9 +49,9 @@ interface DialogParts {
   readonly windows: Windows
   readonly system: Pick<System, 'path'>
   readonly lastFolders: LastFolders
-  /** True if the desktop can shape windows. A shaped window is exactly as large as its page. */
+  /** True if windows can have a shape, such as round corners. A shaped window is exactly as large as its page. */
   readonly shapesWindows: boolean
-  /** Title of notices and windows that give none. */
+  /** The title of notices and windows that have none of their own. */
   readonly name: string
   /** Shows a file in the system's file manager; null where there is none. */
   readonly fileManager: ((path: string) => Promise<void>) | null
@@ -59,7 +59,7 @@ interface DialogParts {
   readonly acceleratorsChanged: (accelerators: readonly string[]) => void
 }
 
-/** A page of ours and what it was opened for. */
+/** One of our pages, with the job for which it was opened. */
 interface Job {
   start(): unknown
   answered(answer: any): void

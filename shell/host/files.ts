@@ -25,8 +25,8 @@ import type { FileStat, FolderEntry, PageFiles } from '../files.ts'
  */
 const NAMELESS = 0o20000000 | constants.O_DIRECTORY
 const MAX_HEAD_BYTES = 16 * 1024 * 1024
-// The number of files that are read at the same time: enough to keep Node.js's threads busy, and few enough that
-// another file operation soon gets its turn.
+// The number of files whose size and date are read at the same time: enough to keep Node.js's threads busy, and few
+// enough that another file operation soon gets its turn.
 const STATS_AT_ONCE = 64
 // The number of entries in a batch: few enough for the first rows to appear at once, and for one message to a page.
 const BATCH = 1000

@@ -28,7 +28,8 @@ export function lockFile(path: string): (() => void) | null {
     const { errcode } = error as { errcode?: number }
     if (errcode === SQLITE_BUSY) return null
     if (errcode !== SQLITE_NOTADB) throw error
-    // The disk has damaged the file. The file contains nothing that we need, and nobody can hold a lock on it.
+    // The disk has damaged the file. The file can be emptied: it contains nothing that we need, and nobody can hold a
+    // lock on it.
     truncateSync(path)
     return lockFile(path)
   }

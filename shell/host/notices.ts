@@ -25,11 +25,14 @@ const ICON_TYPES: Readonly<Record<string, string>> = {
 
 interface NoticeParts {
   readonly windows: Windows
-  /** Title of notices that give none. */
+  /** The title of notices that have none of their own. */
   readonly name: string
 }
 
-/** The notices wait in a row. The first four share one window at the lower right edge of the screen. */
+/**
+ * Shows the notices in the order in which they came. The first four share one window at the lower right edge of the
+ * screen, and the others wait.
+ */
 export class Notices {
   private readonly parts: NoticeParts
   private readonly address: string

@@ -158,7 +158,7 @@ export class OpenedWindow {
     // changes, and might leave it dark.
     const left = this.leavePage().then(() => true)
     if (!(await Promise.race([left, wait(LEAVE_MS, false, { ref: false })]))) return false
-    // The page may have set a new shape before it left.
+    // The page may have set a new shape before it left, so the window is made invisible once more.
     await desktop.shape([])
     await hide()
     if (!isWanted() || (await this.look()).windowState !== 'minimized') return false

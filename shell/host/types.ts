@@ -112,7 +112,7 @@ export interface Caller {
 }
 
 export interface WindowOptions {
-  /** "vemlocd://…" or a path of the client's pages. Not given: nothing is loaded until load(). */
+  /** "vemlocd://…" or a path of the client's pages. Without it, the window stays empty until load() is called. */
   readonly url?: string
   readonly title?: string
   readonly width?: number

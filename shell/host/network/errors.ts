@@ -1,6 +1,6 @@
 import { networkInterfaces } from 'node:os'
 
-/** The error of every failed exchange. HTTP errors are answers, not failures. */
+/** Every failed request rejects with this error. An HTTP error such as 404 is an answer, not a failure. */
 export class NetworkError extends Error {
   /** "ABORTED", "TIMEOUT", "OFFLINE", "NOT_PUBLIC", "TOO_LARGE" or the system's own code. */
   readonly code: string

@@ -66,7 +66,7 @@ export async function createNetwork(options: {
       await Promise.all(
         [pictures, publicPictures, pictureClient, http, fallback, publicHttp, proxy].map(one => one.close()),
       )
-      // A failure is only logged: the caller can't solve it, and must still close other things.
+      // If the cookies can't be saved, that is only logged: the caller can't help, and still has other things to close.
       await cookies.flush().catch(error => log('error', `The last cookies were not saved: ${error}`))
     },
   }

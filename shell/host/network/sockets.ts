@@ -29,7 +29,7 @@ export async function openTextSocket(
       opened = true
       done()
     })
-    // Only keeps the reason, since a "close" event follows each error.
+    // The error is reported by the "close" event, which follows each error.
     socket.on('error', error => {
       reason = error
     })
