@@ -26,7 +26,7 @@ interface UpgradeAlert {
   system: string
   bgImg: string
   titleImg: string
-  /** Lines separated by line breaks. */
+  /** May have several lines. */
   descText: string
 }
 

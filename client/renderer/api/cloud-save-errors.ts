@@ -2,7 +2,7 @@ import { EOfflineErrorCode } from '#shared/enumeration.ts'
 
 interface CloudSaveErrorInfo {
   readonly message: string
-  /** The offer that would solve the problem. */
+  /** What the user can buy to solve the problem; "" if nothing helps. */
   readonly openName: '' | 'openPay' | 'openCapacity'
 }
 

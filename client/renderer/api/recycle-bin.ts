@@ -23,8 +23,8 @@ const isDeepTime = (field: string) => field === 'invisible_remain' || field === 
 /** Deleted files and folders. Changes resolve when the service has finished them. */
 class RecycleBinApi extends ApiBase {
   /**
-   * Converts an order to what the service supports for the recycle bin. There it can't list folders first, and it knows
-   * only one of the two times that the client shows.
+   * Converts a sort order to one that the service supports for the recycle bin. The service can't list folders first
+   * there, and knows only one of the two times that the client shows.
    */
   getSortStr(sortArr: readonly string[] = []): string {
     return sortArr

@@ -124,7 +124,7 @@ it.each([
   },
 )
 
-it('repeats a change that got no answer with the same id, even if the user starts it again', async () => {
+it('uses the same id again for a change that got no answer, even if the user repeats the change', async () => {
   const writes = new SingleWrites()
   const lost = { code: 'NET_ERROR' }
   const sent: Write[] = []

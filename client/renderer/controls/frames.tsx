@@ -41,7 +41,7 @@ const layers = new Set<number>()
 
 /**
  * Puts the dialog that was opened last on top. The kit itself would order the dialogs by their first opening. While a
- * dialog is open, nothing is uploaded in the page below it.
+ * dialog is open, files that are dropped or pasted into the page below aren't uploaded.
  */
 function useLayer(isOpen: boolean): number {
   const [layer, setLayer] = useState(KIT_LAYER)
@@ -96,7 +96,7 @@ function useFirstFocus(visible: boolean, isUnasked = false): RefObject<HTMLDivEl
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!visible) return
-    // The kit shows the dialog only after this effect. If the dialog was open before, that takes some more frames.
+    // The kit shows the dialog only after this effect, and some frames later if the dialog was open before.
     let frame = 0
     let tries = 0
     const takeFocus = () => {
@@ -104,7 +104,7 @@ function useFirstFocus(visible: boolean, isUnasked = false): RefObject<HTMLDivEl
       const isTaken = panel.current !== activeElement && panel.current?.contains(activeElement)
       if (isTaken && !isUnasked && !activeElement?.matches('.kit-dialog-close')) return
       const first = isUnasked ? panel.current : panel.current?.querySelector<HTMLElement>(FIRST)
-      // Remove the focus from the focused element first. Otherwise the panel would give the focus back to it.
+      // Remove the focus from the focused element first. Otherwise the dialog would give the focus back to it.
       if (isTaken && isUnasked) activeElement?.blur()
       first?.focus({ preventScroll: true })
       if (++tries < MOST_FRAMES && (!first || document.activeElement !== first)) {

@@ -29,7 +29,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('emits "update" first, then which details of the membership have changed', () => {
+it('emits "update" first, and then an event for each detail of the membership that has changed', () => {
   const user = new UserInfoEmitter()
   const emitted: string[] = []
   for (const name of ['update', 'type:change', 'total:capacity:change', 'use:capacity:change'] as const) {

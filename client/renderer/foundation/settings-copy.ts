@@ -22,7 +22,7 @@ export function copySettings<Settings extends object>(
       showAll()
     },
 
-    /** Takes the changed members alone, since other windows change settings too. */
+    /** Takes only the changed settings. The others may have been changed in another window. */
     async change(changes: DeepPartial<Settings>): Promise<void> {
       underWay = [...underWay, changes]
       showAll()

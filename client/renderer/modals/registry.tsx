@@ -9,7 +9,7 @@ export function ModalRegistry() {
   return mount && modals.map(entry => <Dialog key={entry.name} {...entry} />)
 }
 
-/** Drawn from its first opening on, so that it can also fade out. */
+/** A dialog of the window. Once it was opened, it stays in the page, so that it can fade out. */
 function Dialog({ name, Modal, visible, modalProps }: ModalEntry) {
   const [isNeeded, setNeeded] = useState(false)
   if (visible && !isNeeded) setNeeded(true)

@@ -13,7 +13,7 @@ import { downloadModel } from './transfers/download-model.ts'
 import { uploadModel } from './transfers/upload-model.ts'
 import { userModel } from './user/user-model.ts'
 
-/** All state that screens share. The names are those of the groups in `dispatch` and in the root state. */
+/** The models whose state all screens share. The state and `dispatch` have a group for each, with the same name. */
 export const models = {
   route: routeModel,
   modal: modalModel,

@@ -48,7 +48,7 @@ const FILE_TIP_FOLDERS = [
   { name: '来自：BT磁力链下载', text: '离线下载的文件在这里' },
 ]
 
-/** What is stored about the bubble of a folder, so that it doesn't appear too often. Times in ms. */
+/** Remembers when and how often a folder's bubble was shown, so that it doesn't appear too often. Times in ms. */
 interface SeenFolder {
   /** The folder's `updated_at` when it was last seen. */
   preUpdatedTime?: number

@@ -103,7 +103,7 @@ export class Wrap2DTo3D extends Sprite3D {
     return this.content.addChild(...children)
   }
 
-  /** Places the content without the transforms around it, since the picture as a whole gets them. */
+  /** The content ignores the transforms of the containers around it. They are applied to the finished picture. */
   override updateTransform(): void {
     super.updateTransform()
     const parent = this.content.enableTempParent()

@@ -69,7 +69,7 @@ export class Sprite3D extends inSpace(Sprite) {}
 export class Text3D extends inSpace(Text) {}
 
 export class Graphics3D extends Graphics {
-  /** Four numbers for each point, shared by all its batches. */
+  /** Four numbers for each point. All batches of the shape share this list. */
   vertexDataProjected = new Float32Array()
   private worldID = Number.NaN
 

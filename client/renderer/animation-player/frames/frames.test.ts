@@ -56,7 +56,7 @@ it.each([
     [3],
     [[30, 30]],
   ],
-])('computes a value %s', (_, k, frames, expected) => {
+])('computes an animated value %s', (_, k, frames, expected) => {
   expect(values({ k }, frames)).toEqual(expected)
 })
 
@@ -242,6 +242,6 @@ it.each([
     }),
   ],
   ['half a million numbers', file({ chars: new Array(500_000).fill(1) })],
-])('refuses %s', (_, data) => {
+])('refuses to animate %s', (_, data) => {
   expect(() => completeData(data)).toThrow(UnfitAnimation)
 })

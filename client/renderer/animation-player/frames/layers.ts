@@ -116,7 +116,7 @@ export class CompLottieLayer extends BaseLottieLayer {
   private childFrame(frame: number): number {
     const { st = 0, sr = 1, op } = this.data
     if (!this.tm) return (frame - st) / (sr || 1)
-    // The end itself doesn't belong to the layer, so show the frame before it.
+    // A layer has no frame at its very end, so show the frame before the end.
     return this.tm.v === op ? this.tm.v - 1 : this.tm.v
   }
 }

@@ -86,8 +86,8 @@ export class Matrix4 {
     return result
   }
 
-  // The flat transform that comes nearest to this one. Flat objects that follow an object in space use it, as if
-  // everything were as far away as the origin.
+  // The flat transform that comes nearest to this one, as if everything were as far away as the origin. Flat objects
+  // that follow an object in space use it.
   get a(): number {
     return this.slope(0, this.tx)
   }

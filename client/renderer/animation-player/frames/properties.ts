@@ -9,15 +9,12 @@ export interface Dynamic {
   getValue(frame: number): void
 }
 
-/** Evaluates its properties for each frame. */
+/** Evaluates the properties that were added to it, in each frame. */
 export interface PropertyHolder {
   addDynamicProperty(property: Dynamic): void
 }
 
-/**
- * Holds properties that belong together. If one of them is animated, the container is evaluated in each frame, and
- * evaluates its properties.
- */
+/** Holds properties that belong together, and evaluates the animated ones in each frame. */
 export abstract class DynamicPropertyContainer implements Dynamic, PropertyHolder {
   _mdf = false
   readonly dynamicProperties: Dynamic[] = []

@@ -3,7 +3,7 @@ import { DynamicPropertyContainer, NumberFrames, type PropertyHolder, VectorFram
 
 export const RADIANS = Math.PI / 180
 const SHARE = 0.01
-/** The direction of a movement is measured between a frame and a moment this much earlier. In frames. */
+/** To find the direction of a movement, a position is compared with the position this much earlier. In frames. */
 const STEP = 0.01
 
 /** Where a layer, or a group of shapes, stands at each frame. Angles in radians, shares from 0 to 1. */

@@ -68,7 +68,7 @@ export interface FolderPickerProps extends PickingProps {
   readonly needMask?: boolean
   readonly className?: string
   readonly modalStyle?: CSSProperties
-  /** For analytics: what opened it. */
+  /** Where the user has opened the dialog, for analytics. */
   readonly popupSource?: string
 }
 

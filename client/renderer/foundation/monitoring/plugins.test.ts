@@ -65,7 +65,7 @@ describe('scrolling', () => {
   })
 })
 
-it('reports only the longest event of each click, and no quick ones', () => {
+it('reports only the longest event of each click, and only if it was slow', () => {
   const event = (interactionId: number, duration: number, processed = 5) => ({
     ...{ interactionId, duration, startTime: 0, processingStart: 10, processingEnd: 10 + processed },
   })

@@ -76,7 +76,7 @@ export async function locateCloudFile({ fid = '', dirFid = '0', dirName = '' }: 
   show(item.full_path?.length ? buildAllFilesHash(item.full_path) : ALL_FILES)
 }
 
-/** Opens the folder that the first task went into. */
+/** Opens the folder of the drive into which the first task has saved its file. */
 export async function openCloudDir(
   tasks: readonly CloudItem[],
   dirName = tasks[0]?.dirName ?? '',

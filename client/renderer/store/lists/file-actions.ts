@@ -30,7 +30,10 @@ export interface PreviewerProps extends PreviewRequest {
 
 type Action = (...args: any[]) => any
 
-/** The actions of the screens on files of the drive. If a window lacks one of them, it isn't offered there. */
+/**
+ * The actions on files of the drive, which screens add. If no screen of a window has added an action, the window
+ * doesn't offer it.
+ */
 interface FileActions {
   openPreview(request: PreviewRequest): void
   confirmAndDeleteFiles: Action

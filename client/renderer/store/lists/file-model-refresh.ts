@@ -37,8 +37,8 @@ const REST_MS = 2000
 const SHORT_REST_MS = 500
 const PAGES_AT_ONCE = 4
 /**
- * How many requests of a refresh may get no answer in a row. The number is high, since nothing else would cause the
- * next refresh.
+ * A refresh gives up after this many requests in a row without an answer. The number is high, since nothing else would
+ * start the next refresh.
  */
 const MOST_LOST = 10
 /** After this many tries, `settleList` gives up. Otherwise it would never end while other devices change the list. */

@@ -9,9 +9,11 @@ type Entry = { fid: string; pdir_fid: string; file_name: string }
 let store: StoreOf<typeof models>
 /** The content of the drive, by folder. */
 let drive: Record<string, Entry[]>
-/** Requests that match wait here until the test lets them go on. */
+/** Requests whose address contains `match` wait here until the test lets them continue. */
 let held: { match: string; release: () => void; reached: boolean }[]
-/** Requests that match are refused with this code. An empty code stands for a refusal by a gateway. */
+/**
+ * Requests whose address contains `match` are refused with this code. An empty code stands for a refusal by a gateway.
+ */
 let refused: { match: string; code: number | '' }[]
 let asked: string[]
 
@@ -366,7 +368,7 @@ it('a folder that failed to load is shown as empty, without the error, when a la
   expect(all().error).toBeUndefined()
 })
 
-it('shows a file that the user wants to see in its folder once, at the top', async () => {
+it('shows a file at the top of its folder, and only there, if the user has asked where it is', async () => {
   const { file } = store.dispatch
   const item = drive['a']![180]!
   file.changeLocationAnchorInfo({ fid: item.fid, item })

@@ -77,7 +77,7 @@ export const fileModel = defineModel({
         const { place, sort, size } = store.getState().file[listType]
         const question = answered.get(listType)
         if (question && placeOf(question) === place) return question
-        // No request was answered yet, so ask for the list that is shown. It is the root folder as it was last time.
+        // No list was requested yet. The screen shows the root folder as it was last time, so request that folder.
         return { listType, fid: place, searchKey: place, filter: place, sort, size }
       },
     }

@@ -25,7 +25,7 @@ it.each([
   expect(parseListPath(path)).toEqual({ type, fid })
 })
 
-it('finds the type of a screen, and of a list below the recent files', () => {
+it('finds out the type of a list from its address', () => {
   expect(['/transport/upload/x', '/backup', '/list/doc'].map(listTypeFromPath)).toEqual([
     'upload',
     'all',

@@ -43,7 +43,7 @@ export interface ListState {
   /** The number of the load that may change the list. Answers to all other loads are ignored. */
   readonly request: number
   readonly tagsMenu: readonly { readonly name: string; readonly key: string }[]
-  /** Folders here that have changed since they were last opened. */
+  /** Folders in this list that have changed since they were last opened. */
   readonly recentUpdateFolders?: readonly string[]
   /** True if the user has asked for a new folder while a name was being edited. */
   readonly isAwaitCreateFolder?: boolean

@@ -8,7 +8,7 @@ export type TransferTab = 'running' | 'complete'
 export interface FolderView {
   readonly id: string
   readonly name: string
-  /** How many children the tab has. */
+  /** How many of the folder's tasks belong into the open tab. */
   readonly total: number
   /** Position of the first loaded child. */
   readonly from: number

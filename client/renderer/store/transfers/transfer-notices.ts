@@ -127,8 +127,8 @@ export function showFailures(store: Store, tasks: readonly TaskRecord[]): void {
     showFailure(isSpeedup ? NotificationType.speedupDownloadError : NotificationType.downloadError, download)
   }
   for (const code of new Set(uploads.map(codeOf))) promptUploadQuotaPurchase(code)
-  // If the file is too large, the offer of a membership has already said so. Only users with the highest membership get
-  // no offer.
+  // If a file is too large, the user has already seen an offer that says so, and needs no notice. Users with the
+  // highest membership get no offer, so show them the notice.
   const { isZVip } = store.getState().user.userInfo
   const upload = uploads.find(task => isZVip || codeOf(task) !== EUploadErrorCode.UPLOAD_FILE_TOO_LARGE)
   if (upload) showFailure(NotificationType.uploadError, upload)

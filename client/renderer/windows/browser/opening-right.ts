@@ -2,8 +2,8 @@
 const PATIENCE_MS = 1000
 
 /**
- * A site may open one thing by itself: a window or a magnet. Each further one needs a click or key in the site.
- * Otherwise the site could flood the user with windows.
+ * A site may open one thing by itself: a window or a magnet link. Everything else needs a click or key press in the
+ * site. Otherwise the site could flood the user with windows.
  */
 export class OpeningRight {
   private left: 'own' | 'clicked' | undefined

@@ -70,7 +70,7 @@ export class PasswordAsker {
   }
 
   private ask(own: Asking, isWrong: boolean): Promise<string | undefined> {
-    // The prompt may be asking for another password. That request ends without one.
+    // If the prompt is still asking for another password, end that request without a password.
     if (this.asking !== own) this.answer(undefined)
     this.asking = own
     const given = Promise.withResolvers<string | undefined>()

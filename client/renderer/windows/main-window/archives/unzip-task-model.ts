@@ -33,7 +33,7 @@ interface TaskState {
 }
 
 interface UnzipTaskState {
-  /** The cards need lists, but there is never more than one task. It is in the second list once it has succeeded. */
+  /** There is never more than one task, but the cards expect lists. A task that has succeeded is in the second list. */
   readonly tasks: readonly TaskRecord[]
   readonly completeTasks: readonly TaskRecord[]
   readonly taskState: TaskState

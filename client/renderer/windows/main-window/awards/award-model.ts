@@ -38,7 +38,7 @@ export interface ActivityProgress {
   readonly progress: NonNullable<UploadActivity['task_list']>[number]
 }
 
-/** The picture with which an activity shows a benefit. */
+/** The picture that an activity shows for a benefit. */
 interface RightAsset {
   readonly assets_id?: string
   readonly receive_bg?: string

@@ -213,7 +213,8 @@ export const backupTaskModel = defineModel({
           .finally(done)
         reportBackupRemove(result, task.path, state().deviceName)
         if (!result.success) return fail(result, shouldToast)
-        // The user may back up several folders of this kind. Switch the kind off only when the last one is removed.
+        // The user may back up several folders of this kind. Switch off the setting for this kind only when its last
+        // folder is removed.
         const isLastOfKind = !tasks.some(({ id, backupType }) => backupType === type && id !== task.id)
         if (isLastOfKind) await dispatch.backupPreference.setBackupEnable({ type, enable: false })
         toast.success('已关闭')

@@ -6,10 +6,9 @@ const APART = 4
 const CONTROLS = 'label, button, a, li, input, [role], [data-row-key]'
 
 /**
- * The second click of a double click is meant for the element that the first one hit. If that element has gone, the
- * click would press whatever lies there by then: the same button of the next row, or something behind a closed dialog.
- * Such clicks are stopped. The desktop's own dialogs are pages of their own, so a first click on one of them isn't
- * noticed here.
+ * Stops the second click of a double click if the clicked element has gone meanwhile. Otherwise the click would press
+ * another element, such as the same button of the next row, or something behind a closed dialog. A first click in a
+ * desktop dialog isn't noticed here, since that dialog is a page of its own.
  */
 export function stopStrayClicks(): void {
   let pressed: { readonly control: Element | null; readonly at: number } | undefined

@@ -15,13 +15,13 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // Nested boxes send this request several times for one click. Only the list's own request resets the flag.
+    // Several nested boxes may ask to skip the menu for the same click. Only the list's own request ends the skipping.
     if (!isSkipNext) skipNext = false
     return
   }
   if (isSkipNext) {
     skipNext = true
-    // Skip the menu only for this click. If no list is around the box, nothing else would reset the flag.
+    // Skip the menu only for this click. If the box isn't inside a list, nothing else would end the skipping.
     setTimeout(() => {
       skipNext = false
     })

@@ -41,7 +41,7 @@ function LottieCanvas({ poster, jsonUrl, width, height }: LottieCanvasProps) {
         transparent: true,
         antialias: true,
         infinite: true,
-        // The windows don't use the graphics card. Without it, drawing by WebGL would take five times the work.
+        // Draw without WebGL. The windows don't use the graphics card, and without it WebGL takes five times the work.
         forceCanvas: true,
       })
       view.app.ticker.maxFPS = FRAMES_A_SECOND

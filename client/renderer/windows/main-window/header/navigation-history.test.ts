@@ -8,7 +8,7 @@ it('goes back and forward through the visited lists, until the user opens anothe
   for (const path of ['/list/all', '/list/all/1-a', '/list/doc']) history.visit(at(path))
   const back = history.step('back')!
   expect(back.pathname).toBe('/list/all/1-a')
-  // The user clicks again before the window shows that list.
+  // The user clicks again before the window has opened the previous list.
   expect(history.step('back')).toBeUndefined()
   history.visit(back)
   expect(history.steps).toEqual({ canGoBack: true, canGoForward: true })

@@ -145,7 +145,7 @@ export function ImageViewer({
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    // Otherwise the list below would also handle these keys.
+    // Keep these keys from the list below, which would also handle them.
     event.stopPropagation()
     if (event.key === 'ArrowLeft') go('before')
     else if (event.key === 'ArrowRight') go('after')

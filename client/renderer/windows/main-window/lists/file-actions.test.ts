@@ -52,7 +52,7 @@ it('creates no new folder until a file that is being renamed has a valid name', 
   expect(store.getState().file.all).toMatchObject({ editingRowKey: 'old', isAwaitCreateFolder: true })
 })
 
-it('reports a new folder first, and a renaming only if the folder has kept its default name before', async () => {
+it('reports the first name of a new folder as its creation, and a later name as a renaming', async () => {
   refusesNames = false
   const success = vi.spyOn(toast, 'success').mockImplementation(() => {})
   const list = new ListControl({ listType: 'all' } as ListDescription, '0', {}, operations)

@@ -44,8 +44,8 @@ export function TimelineView({ list, grouping, cardPx, timeOf, nameOf }: Timelin
     count: lines.length,
     getScrollElement: () => box.current,
     estimateSize: index => lines[index]!.height,
-    // When this function is replaced, the virtualizer measures all lines again. That is needed, since a line may change
-    // from a date to pictures.
+    // Pass a new function when the lines change. Then all lines are measured again, since a date may have become a line
+    // of pictures.
     getItemKey: useCallback((index: number) => `${lines[index]!.top}`, [lines]),
     overscan: SPARE_LINES,
   })

@@ -11,7 +11,7 @@ import { useVipDisplayInfo } from '../../../store/use-vip-display-info.ts'
 import { UserInfoPanel } from '../user-panel/user-info-panel.tsx'
 import { PhoneDownloadPanel } from './phone-download-panel.tsx'
 
-/** The bottom of the sidebar: the code for the mobile app, the settings, and the user. */
+/** The bottom of the sidebar: the QR code for the mobile app, the settings, and the user. */
 export function FunctionBlock() {
   const { nickname, avatarUri } = useSelector(state => state.user.userInfo)
   const { vipCls, vipIcon, vipName } = useVipDisplayInfo()

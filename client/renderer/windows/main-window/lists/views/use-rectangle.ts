@@ -125,7 +125,7 @@ export function useRectangle(box: RefObject<HTMLElement | null>, options: Rectan
         end = undefined
         if (!drawn) return
         drawn.remove()
-        // Stop the click at the end of the dragging, which must not select anything.
+        // Stop the click that follows the dragging. It must not select anything.
         const swallow = (event: Event) => event.stopPropagation()
         addEventListener('click', swallow, { capture: true, once: true })
         setTimeout(removeEventListener, 0, 'click', swallow, { capture: true })
