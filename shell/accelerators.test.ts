@@ -21,7 +21,7 @@ it.each([
   { written: 'Alt+Up', pressed: press('ArrowUp', 'ArrowUp', { altKey: true }) },
   { written: 'F5', pressed: press('F5', 'F5') },
   { written: 'Esc', pressed: press('Escape', 'Escape') },
-])('recognises the pressed keys of $written', ({ written, pressed }) => {
+])('recognises the key combination $written', ({ written, pressed }) => {
   expect(pressedAccelerator(pressed)).toBe(normalAccelerator(written))
 })
 

@@ -1,4 +1,4 @@
-/** For threads and other code that reads or writes the texts of messages itself. */
+/** Functions for code that reads or writes the texts of messages directly, as threads do. */
 import { encode, Serialized } from './wire.ts'
 
 export { aroundRows, decode, encode, Serialized, serialize } from './wire.ts'

@@ -82,7 +82,7 @@ function markRecord(record: Record<string, unknown>): object {
     : (copy ?? record)
 }
 
-/** Without a prototype "__proto__" is a field like any other. */
+/** In an object without a prototype, "__proto__" is a field like any other. */
 function ownFields(record: object): Record<string, unknown> {
   return Object.assign(Object.create(null), record)
 }

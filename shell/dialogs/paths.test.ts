@@ -17,7 +17,7 @@ it.each([
   ['C:\\', 'C:\\'],
   ['C:', 'C:\\'],
   ['D:\\a\\', 'D:\\a'],
-])('shortens %s to %s', (path, trimmed) => expect(trimPath(path)).toBe(trimmed))
+])('writes the path %s as %s', (path, trimmed) => expect(trimPath(path)).toBe(trimmed))
 
 it('joins a name to a root folder without a double separator', () => {
   expect([joinPath('/', 'a'), joinPath('/a', 'b'), joinPath('C:\\', 'a')]).toEqual(['/a', '/a/b', 'C:\\a'])

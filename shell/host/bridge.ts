@@ -75,7 +75,7 @@ export interface BridgeOwner {
   ask(request: Ask): unknown
   post(caller: Caller, channel: string, args: unknown[]): void
   event(viewId: number, name: string, detail: any): void
-  /** The window's page was replaced by another one, or loaded anew. */
+  /** The window's page was replaced by another one, or loaded again. */
   navigated(): void
   viewGone(viewId: number): void
   keep(body: string | Uint8Array): string

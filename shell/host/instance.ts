@@ -63,7 +63,7 @@ async function listen(
 ): Promise<() => void> {
   let open = true
   const server = createServer({ allowHalfOpen: true }, async socket => {
-    // A second start may have been ended before it hears the answer.
+    // A second start may end before it gets the answer. The error of its socket doesn't matter.
     socket.on('error', () => {})
     try {
       const { args, workingDirectory } = JSON.parse(await readAll(socket))
@@ -108,7 +108,7 @@ async function handOver(dataDir: string, args: readonly string[], deadline: numb
 
 async function readAll(socket: Socket): Promise<string> {
   const chunks: Buffer[] = []
-  // Plain iteration would close the socket before the answer is sent.
+  // A plain loop over the socket would close it before the answer is sent.
   for await (const chunk of socket.iterator({ destroyOnReturn: false })) chunks.push(chunk)
   return Buffer.concat(chunks).toString()
 }

@@ -79,7 +79,7 @@ function busyShare(before: Times | null, now: Times | null): number {
   return 100 * (1 - (now.idle - before.idle) / (now.total - before.total))
 }
 
-/** "cpu  user nice system idle iowait irq softirq steal …" */
+/** Reads the first line of /proc/stat: "cpu user nice system idle iowait irq softirq steal …". */
 async function readTimes(): Promise<Times | null> {
   const text = await readFile('/proc/stat', 'utf8').catch(() => null)
   if (!text) return null

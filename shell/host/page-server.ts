@@ -136,7 +136,7 @@ export class PageServer {
     try {
       const { type, bytes } = await this.options.picture(picture, gone.signal, url.searchParams.has('public'))
       if (!type.startsWith('image/')) return notFound(reply)
-      // An SVG opened as a page would run with the rights of ours.
+      // An SVG that is opened as a page would have the rights of our own pages.
       reply.setHeader('content-security-policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")
       send(reply, type, bytes)
     } catch {

@@ -52,8 +52,8 @@ function findPaths(dataDir: string): PathNames {
   const home = homedir()
   const config = process.env['XDG_CONFIG_HOME'] || join(home, '.config')
   const chosen = userFolders(join(config, 'user-dirs.dirs'), home)
-  // If a desktop lacks such a folder, it names the user's home instead. A stranger's ".bash_profile" in there would run
-  // at the next login.
+  // A desktop without a folder for downloads names the user's home instead. A stranger's ".bash_profile" there would
+  // run at the next login.
   const downloads = chosen.get('DOWNLOAD')
   return {
     home,

@@ -256,7 +256,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === targetId && !/sameDocument/i.test(navigationType)) this.navigating = true
     })
-    // The window itself never opens: the browser closes it again, since nobody here asked for it.
+    // When a page asks for a new window, the browser closes that window again. So the link opens in the user's browser.
     session.on('Page.windowOpen', ({ url }) => this.pageParts.openOutside(url))
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === targetId) this.navigating = false

@@ -31,7 +31,7 @@ interface ControlledFrame extends HTMLElement {
   stop(): void
 }
 
-/** Levels of the console, by their names in the browser's events. */
+/** The importance of console messages, by its name in the browser's events. */
 const LEVELS: Readonly<Record<string, number>> = { verbose: -1, info: 0, warning: 1, error: 2 }
 
 /**

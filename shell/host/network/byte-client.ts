@@ -113,7 +113,7 @@ interface OnRead {
   callback(length: number): boolean
 }
 
-/** Carries one request at a time. */
+/** A connection to a server, which carries one request at a time. */
 class Connection {
   readonly origin: string
   readonly socket: Socket
