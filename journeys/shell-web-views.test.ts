@@ -173,7 +173,8 @@ it('shows a window that the site has opened, answers its dialogs and reads its c
         await window.attach(next)
       })
     })
-    // This link doesn't pass its page to the new one. Otherwise the new page would wait for the tools of this test.
+    // This link gives the new page no access to the page that opened it. Otherwise the new page would wait for the
+    // tools of this test.
     await view.run('document.getElementById("next").click()')
     const next = await opened
     next.on('dialog', ({ kind, text, preset, answer }) => answer(true, `${kind} ${text} ${preset}`))

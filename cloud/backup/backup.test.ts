@@ -124,7 +124,7 @@ it('keeps separate desktop backups for two computers with the same name', async 
   })
 })
 
-it('requests a file once, and again only when it has changed, as a new version', async () => {
+it('requests a file only once, and a changed file as a new version', async () => {
   const { backup_id } = await add(ann, WORK)
   const fid = await backUp(ann, backup_id, 'hello', FILE.updated_at)
   await cloud.restart()

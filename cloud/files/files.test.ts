@@ -133,7 +133,7 @@ describe('lists of files', () => {
     expect(indexQuery('user', '湖 松树 湖 湖')).toBe(indexQuery('user', '湖 松树'))
   })
 
-  it('find new names at once, and no old or deleted ones', async () => {
+  it('find new names at once, but no old names and no deleted files', async () => {
     const user = drive({ '松树 1': '1', '松树 2': '2', '松树 3': '3', '松树 4': '4' })
     await user.post(`${DRIVE}/file/rename`, { fid: user.fid('松树 4'), file_name: '松树 5' })
     const { tree, recycled } = cloud.files
@@ -240,7 +240,7 @@ describe('changes of files and folders', () => {
     { entry: 'file/delete', body: { filelist: {} }, code: 14007 },
     { entry: 'file/revision/revert', body: { fid: 'f.txt', version: 3 }, code: 21001 },
     { entry: 'archive/preview_tree', body: { fid: 'f.txt' }, code: 26101 },
-  ])('$entry with $body answers $code', async ({ entry, body, code }) => {
+  ])('answers $code to $entry with $body', async ({ entry, body, code }) => {
     const user = drive({ 'f.txt': 'text', 'a/b/': '', '来自：分享/': '' })
     const toFid = (value: unknown): unknown => {
       if (Array.isArray(value)) return value.map(toFid)

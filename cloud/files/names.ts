@@ -63,8 +63,8 @@ export function sortKey(name: string): string {
     })
 }
 
-// Every three neighbouring characters are a word of the search index, so a phrase finds any part of a name, Chinese
-// included. Words begin with the user's id: one drive's index doesn't slow down another's.
+// Every three neighbouring characters are a word of the search index. So a phrase finds any part of a name, Chinese
+// included. Each word begins with the user's id, so that the names in other drives don't slow down a search.
 
 const WORD = 3
 

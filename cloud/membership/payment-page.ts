@@ -10,7 +10,10 @@ const BUTTONS: Readonly<Record<PaymentResult, string>> = {
   expire: '让订单过期',
 }
 
-/** The page behind the payment code of the cashier. Here, a person with three buttons plays the payment service. */
+/**
+ * The page behind the payment code of the cashier. There is no payment service: three buttons decide how the payment
+ * ends.
+ */
 export function registerPaymentPage(cloud: Cloud, orders: Orders): void {
   const show = (token: string): string => {
     const order = orders.find(token)

@@ -21,7 +21,7 @@ it.each([
   { why: 'a page', body: lines, messages: ['second', log.msg] },
   { why: 'the main process', body: encodeURIComponent(lines), messages: ['second', log.msg] },
   { why: 'a page that sends them in the address', data: JSON.stringify(log), messages: [log.msg] },
-])('keeps monitoring logs of $why', async ({ body, data, messages }) => {
+])('keeps monitoring logs from $why', async ({ body, data, messages }) => {
   const query = { 'pryx-header': header, ...(data && { data }) }
   const answer = await cloud.guest.send(body ? 'POST' : 'GET', collect('/api/v1/jssdk/upload'), {
     query,

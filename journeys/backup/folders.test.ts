@@ -108,7 +108,7 @@ describe('a backup of a folder', () => {
   it.each([
     { why: 'the service gave no answer when the user ended it', isEnded: true },
     { why: 'the service has lost its list', isEnded: false },
-  ])('a backup that the service does not know is reported as ended: $isEnded ($why)', async ({ isEnded }) => {
+  ])('reports a backup as ended only if the user has ended it: $why', async ({ isEnded }) => {
     await plant('a.txt')
     const { id } = await client.transfers.call('createBackup', { dirPath: root, type: 'desktop' })
     await client.stands(ETaskStatus.FINISH)

@@ -3,7 +3,7 @@ import { workerData } from 'node:worker_threads'
 
 /**
  * Opens files of this machine. The first threads that open a file for hashing end at that moment, so that a test can
- * see the effect. `lives` says how many of them.
+ * see the effect. `lives` is the number of these threads.
  */
 export function openFilePort(lives: Int32Array) {
   return {

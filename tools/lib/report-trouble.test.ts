@@ -72,7 +72,7 @@ it.each([
   // The group of another user.
   ...(isRoot ? [{ why: 'a group may write', mode: 0o770, gid: 1, refused: true }] : []),
   { why: 'others may read', mode: 0o755, gid: -1, refused: false },
-])('a data folder where $why is refused: $refused', ({ mode, gid, refused }) => {
+])('refuses a data folder only if other users can change it: $why', ({ mode, gid, refused }) => {
   chownSync(dataDir, user, gid)
   chmodSync(dataDir, mode)
   // The project's own folder may be closed to this user.
@@ -86,7 +86,7 @@ it.for([
   { whom: 'the same user', entry: `u:${user}:rwx`, refused: false },
   { whom: 'another user, for reading only', entry: 'u:4321:rx', refused: false },
 ])(
-  'a data folder whose access control list names $whom is refused: $refused',
+  'refuses a data folder only if its access control list lets other users change it: $whom',
   ({ entry, refused }, { skip }) => {
     if (isRoot) chownSync(dataDir, user, user)
     skip(

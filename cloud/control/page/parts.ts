@@ -11,7 +11,8 @@ export interface Order {
   uid: string
 }
 
-// The browser never sends this part of the address. The token leaves the page only as a header of its requests.
+// The token stands in the address after "#", which browsers never send. It leaves the page only as a header of
+// requests.
 const token = location.hash.slice(1)
 // After a restart of the cloud, its address differs only after "#". Browsers don't load a page again for that, so this
 // script does it.
