@@ -140,7 +140,7 @@ it('pages that hang, stay empty or crash are reported', async () => {
   expect(end).toMatchObject({ w_url: SETTINGS, msg: expect.stringMatching(/crash|abnormal|killed/) })
 })
 
-it('the load is reported after half a minute; battery power, a lost connection or an opened link at once', async () => {
+it('reports the load after half a minute, but battery power, a lost connection or an opened link at once', async () => {
   const { dataDir } = cloud
   // The main process sends this when the login service of the system reports a change. That service is missing here.
   await ask('sys.broadcast', { channel: 'device:monitor', payload: { status: 'on-battery' } })

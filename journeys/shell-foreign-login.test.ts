@@ -65,9 +65,12 @@ it.each([
     login: '',
   },
   { why: 'is the service itself', first: () => `${service}/own`, act: '/act/own', login: '__uid=42' },
-])('only the service itself can send requests with the login: a site that $why', async ({ first, act, login }) => {
-  // No test tools control this page. Otherwise the browser would hold back each window that a site opens.
-  await test.shell.windows.openForeign(first())
-  await until('the request', () => asked.has(act))
-  expect(asked.get(act)).toBe(login)
-})
+])(
+  'only the service itself can send requests with the login: a site that $why',
+  async ({ first, act, login }) => {
+    // No test tools control this page. Otherwise the browser would hold back each window that a site opens.
+    await test.shell.windows.openForeign(first())
+    await until('the request', () => asked.has(act))
+    expect(asked.get(act)).toBe(login)
+  },
+)

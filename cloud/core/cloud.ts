@@ -15,7 +15,7 @@ import { Users } from './users.ts'
 
 export type Seed = 'default' | 'empty'
 
-/** What all parts of the cloud use. */
+/** The tools that all parts of the cloud share, such as the database, the clock and the accounts. */
 export class Cloud {
   readonly db: Database
   readonly cipher: Cipher
@@ -64,7 +64,7 @@ export class Cloud {
   /** The service's own clock, which testers can change. */
   readonly now = (): number => Date.now() + this.clockOffset()
 
-  /** A key for one purpose, the same at every start. */
+  /** Returns the secret key for one purpose, which stays the same after a restart. */
   secret(purpose: string): Buffer {
     return deriveKey(this.serviceKey, purpose)
   }

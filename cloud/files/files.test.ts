@@ -291,7 +291,7 @@ describe('changes of files and folders', () => {
     expect(names(deep.list)).toEqual(['a'])
   })
 
-  it('free the disk of files that have left both recycle bins, even if nobody opens the bins', async () => {
+  it('remove the bytes of files that have left both recycle bins, even if nobody opens the bins', async () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
     const other = await startTestCloud()
     const { tree, contents, recycled } = other.files

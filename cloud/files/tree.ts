@@ -37,8 +37,9 @@ interface NewFile extends FileFacts {
 }
 
 /**
- * The trees of all users. Each change runs in a transaction of its own, or in the one that is open, and refuses with
- * the drive's codes. The first argument is always the owner, so that nobody can reach an entry of another user.
+ * The trees of all users. Each change runs in the open transaction, or otherwise in a transaction of its own, and
+ * refuses with the drive's codes. The first argument is always the owner, so that nobody can reach an entry of another
+ * user.
  */
 export class FileTree extends TreeReader {
   readonly contents: Contents

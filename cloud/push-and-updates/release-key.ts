@@ -3,7 +3,10 @@ import { createPrivateKey, createPublicKey, type KeyObject, sign } from 'node:cr
 /** The beginning of an Ed25519 key in PKCS #8 form. The 32 bytes of the key follow it. */
 const PKCS8_HEAD = Buffer.from('302e020100300506032b657004220420', 'hex')
 
-/** Signs what clients install. They trust the public half, which they get with their settings. */
+/**
+ * Signs the packages that clients install. Clients check them with the public half of the key, which they get with
+ * their settings.
+ */
 export class ReleaseKey {
   /** The public half in the SPKI format, as base64. */
   readonly publicKey: string

@@ -58,7 +58,9 @@ export class Downloads {
     return `${url}&response-content-disposition=${encodeURIComponent(saving)}`
   }
 
-  /** Like `link`, for contents of any size. */
+  /**
+   * Returns the download addresses of several contents, and first starts the transfer processes if a content is large.
+   */
   async saveLinks(uid: string, wanted: readonly { content: Content; name: string }[]): Promise<string[]> {
     if (wanted.some(({ content }) => content.size >= LARGE)) await this.lanes.open()
     return wanted.map(({ content, name }) => this.link(uid, content, name))

@@ -8,7 +8,7 @@ import { registerQuotas } from './quotas.ts'
 import { registerSpeedTest } from './speed-test.ts'
 import { Uploads } from './uploads.ts'
 
-/** What the other parts of the cloud use of the transfers. */
+/** The functions of the transfers that other parts of the cloud use. */
 export interface Transfers {
   uploads: Uploads
   downloads: Downloads

@@ -270,7 +270,8 @@ export class Uploads {
   private takeHashes({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
     const fingerprint = { sha1: hashField(body, 'sha1'), md5: hashField(body, 'md5'), size: row.size }
-    // A form was announced with its hashes, and the storage takes nothing else for it.
+    // A file that is sent as a form was announced with its hashes, and the storage accepts only bytes with these
+    // hashes.
     if (row.state === State.open && row.upload_id) {
       const known = this.files.contents.find(fingerprint)
       if (known) {

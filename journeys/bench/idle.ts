@@ -10,7 +10,7 @@ import { goTo, type SignedInClient, startSignedIn } from '../support/main-window
 import { until } from '../support/until.ts'
 
 const UID = '1001'
-/** After this time, the client no longer animates what is new. */
+/** After this time, the animations for new content have ended. */
 const SETTLE_MS = 60_000
 const WATCHED_MS = 30_000
 

@@ -55,8 +55,11 @@ it.each([
     error: { code: 14001, tips: '网络异常，请稍后重试', level: 1 },
   },
   { fault: { status: 400, code: 31001, message: 'x' }, error: { code: 31001, tips: '请重新登录', level: 1 } },
-])('the error after $fault has a text for the user, and a retry succeeds', async ({ fault, error, timeout, retries = 1 }) => {
-  await cloud.steer.post('/faults', { path, times: 2, fault })
-  expect(await flush(0, timeout)).toMatchObject([error])
-  expect(await flush(retries, timeout)).toMatchObject([null, { code: 0 }])
-})
+])(
+  'the error after $fault has a text for the user, and a retry succeeds',
+  async ({ fault, error, timeout, retries = 1 }) => {
+    await cloud.steer.post('/faults', { path, times: 2, fault })
+    expect(await flush(0, timeout)).toMatchObject([error])
+    expect(await flush(retries, timeout)).toMatchObject([null, { code: 0 }])
+  },
+)
