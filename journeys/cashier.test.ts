@@ -33,7 +33,7 @@ it('the entrance shows a price, and the payment code matches the chosen product'
   expect(await cashier.scanned('连续包月')).toBe(first)
 })
 
-it('an expired code is replaced automatically, and a failed payment shows a message and keeps the payment app', async () => {
+it('an expired code is replaced automatically, and a failed payment shows a message and keeps the chosen payment app', async () => {
   await cashier.choose('svip-year-renewed')
   const expired = await cashier.scanned('连续包年', '微信支付')
   await cashier.press(expired, 'expire')

@@ -70,7 +70,7 @@ const REFUSED = join(root, 'dist/refused-packages')
 const command = process.argv[2]
 const isRoot = process.getuid() === 0
 /**
- * Undefined until it was checked. This is only done when necessary, since some systems report each attempt to the
+ * Whether the user may use "sudo". This is only checked when necessary, since some systems report each attempt to the
  * administrator.
  */
 let isSudoer

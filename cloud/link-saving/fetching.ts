@@ -104,7 +104,7 @@ function toThisMachine({ tls }: Cloud): RequestOptions & { ca: string } {
   return {
     agent: false,
     ca: tls.cert,
-    // All names of the cloud's own sites lead to this machine. A look-up could lead to another one.
+    // All names of the cloud's own sites lead to this machine. A look-up could lead to another machine.
     lookup: (_name, { all }, found) => {
       const addresses = [
         { address: '127.0.0.1', family: 4 },

@@ -145,7 +145,7 @@ describe('buying a membership', () => {
   })
 })
 
-it('renews a subscription at its date, and ends other memberships at theirs', async () => {
+it('renews a subscription when its time is over, and ends other memberships', async () => {
   const now = Date.now()
   const subscribed = cloud.signIn({
     member_type: 'SUPER_VIP',

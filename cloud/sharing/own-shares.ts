@@ -133,7 +133,7 @@ function chosen({ tree }: Files, { uid }: User, body: Record<string, any>): stri
   if (fids.length > MOST_AT_ONCE) throw new Refusal(41002, 'too many files')
   const wish = body['share_file_param']
   if (wish?.mode === 'create_dir') {
-    // Clients join the names of two files to this name, which can then be too long.
+    // Clients make this name from the names of two files, so it can be too long.
     const name = safeName(textField(wish, 'dir_name'))
     const folder = tree.createFolder(uid, textField(wish, 'to_pdir_fid', '0'), name, { clash: 'suffix' })
     tree.move(uid, fids, folder.fid, 'suffix')

@@ -11,7 +11,7 @@ import { isForbidden, type Share, type Shares } from './shares.ts'
 /** Clients look for single files only on the first page of a share, so all of them must fit there. */
 const MOST_SINGLE = 50
 const GAP_MS = 500
-/** Must be longer than the download links of an archive are valid. */
+/** How long an archive is kept. Its download links must end earlier. */
 const KEPT_MS = 24 * 3_600_000
 
 interface Item {

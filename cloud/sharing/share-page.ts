@@ -49,7 +49,7 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
   }
 
   /**
-   * Each save is counted when it begins. If it fails, it is taken off the count. But if only the cloud ends, the save
+   * Each save is counted when it begins. If the save fails, it no longer counts. But if only the cloud ends, the save
    * continues at the next start.
    */
   const counted = (pwd_id: string, saved: Promise<TaskData>) =>

@@ -133,7 +133,7 @@ describe('uploads to the drive', () => {
   it('add an empty file only once when the client repeats its request much later', async () => {
     const announce = (attempt: number, question: number) =>
       me.caller.send('POST', '/1/clouddrive/file/upload/pre', {
-        // Another text, as if the service had forgotten its last answers.
+        // Each request has another text. So the service can't answer it by its memory of earlier answers.
         body: { question, file_name: 'asked twice', size: 0, ...hashes(Buffer.alloc(0)) },
         headers: { 'x-biz-retry': String(attempt) },
       })

@@ -107,7 +107,7 @@ function hasChineseFont() {
   return Boolean(stdout?.trim())
 }
 
-/** Resolves with the exit code. Signals reach the child as well: it ends first, in its own order. */
+/** Resolves with the exit code. Passes signals on to the child, and waits until it has ended. */
 export function run([program, ...args], options) {
   const child = spawn(program, args, { stdio: 'inherit', ...options })
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']
