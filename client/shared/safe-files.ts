@@ -73,8 +73,7 @@ export class SafeFiles<Stat extends FileState = FileState> {
     const parent = end > 0 ? path.slice(0, end) : end === 0 ? '/' : ''
     const exist = await this.pathExistsSafe(path)
     const read = exist && (await this.files.canRead(path))
-    // A file is saved by replacing it, so its folder must be writable. Missing paths are not checked, since the check
-    // would create a folder.
+    // The client saves a file by replacing it. So the file counts as writable if its folder is.
     const isFolder = read && (await this.files.stat(path).catch(() => null))?.isDirectory
     const write = read && (await this.probeWritable(isFolder ? path : parent))[1]
     return JSON.stringify({

@@ -10,7 +10,9 @@ export function getQueryParam(key: string, url = page.location?.href ?? ''): str
   return URL.parse(url)?.searchParams.get(key) ?? undefined
 }
 
-/** Sets each key, replacing values it already has. An address that can't be read comes back as it was. */
+/**
+ * Sets these parameters in the address, and replaces their earlier values. An invalid address is returned unchanged.
+ */
 export function setUrlQuery(
   url: string,
   query: Readonly<Record<string, string | number | boolean>> | undefined,
@@ -27,7 +29,10 @@ export function ensureUrlScheme(text: string, scheme = 'http'): string {
   return trimmed.includes('://') ? trimmed : `${scheme}://${trimmed}`
 }
 
-/** Host and port of an http(s) address whose host has at least two labels, else "". */
+/**
+ * Returns the host and port of an http(s) address, else "". A host of a single word, such as "localhost", doesn't
+ * count.
+ */
 export function getUrlHost(url: string): string {
   return /^https?:\/\/((?:[\w-]+\.)+[\w-]+(?::\d+)?)(?=[/?#]|$)/i.exec(url)?.[1] ?? ''
 }

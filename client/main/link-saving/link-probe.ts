@@ -26,7 +26,10 @@ interface Running {
   rest: NodeJS.Timeout | undefined
 }
 
-/** Owns the thread that probes links: it starts with the first probe and ends when there is nothing to do. */
+/**
+ * Manages the thread that finds out what saved links lead to. The thread starts with the first link, and ends when
+ * there is nothing to do.
+ */
 export class LinkProbe {
   private readonly parts: LinkProbeParts
   private running: Promise<Running> | undefined

@@ -67,7 +67,7 @@ const parts = {
   restMs: 50,
 }
 
-it('answers every probe, even if its thread has ended since the last one', async () => {
+it('looks at each link that the user saves, even if the thread has ended since the last link', async () => {
   const probe = new LinkProbe(parts)
   // Probes can't reach the local network, so this probe completes without an answer.
   const task = { ...TASK, download_url: 'http://127.0.0.1:9/a.mp4' }

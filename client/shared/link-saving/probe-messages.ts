@@ -1,5 +1,6 @@
 /**
- * Messages for probing a saved web link. The service gets the result, and can offer the same content to other users.
+ * Messages to and from the thread that finds out what a saved web link leads to. The service gets the result, and can
+ * offer the same content to other users.
  */
 
 export interface UrlDetectTask {

@@ -5,7 +5,8 @@ interface DatedFile {
 }
 
 /**
- * Returns when the day of a file began, in ms. Comparing formatted dates would take too long for thousands of pictures.
+ * Returns the start of the day on which the file was created, in ms. Comparing formatted dates would take too long for
+ * thousands of pictures.
  */
 function dayOf(file: DatedFile | undefined): number | undefined {
   return file && new Date(file.l_created_at || file.created_at || 0).setHours(0, 0, 0, 0)

@@ -1,7 +1,7 @@
 export interface PageTrackConfig {
   /** Name of the page in page views. */
   readonly page: string
-  /** Stands for the page in the positions "a.b.c.d" that analytics records contain. */
+  /** The page's part of the tracking code "a.b.c.d" in analytics records. */
   readonly b: string
 }
 

@@ -9,7 +9,7 @@ export const EQuentaEventId = { PV: '2001', CLK: '2101', EXP: '2201', OTHER: '19
 export type QuentaFields = Readonly<Record<string, unknown>>
 
 export interface PageviewOptions extends QuentaFields {
-  /** Stands for the page in the position "a.b.c.d". */
+  /** The page's part of the tracking code "a.b.c.d". */
   readonly b: string
 }
 

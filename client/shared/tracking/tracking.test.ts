@@ -304,7 +304,7 @@ describe('measuring operations for monitoring', () => {
     ])
   })
 
-  it('starts a measurement again on request, and reports an error if it ends without a start', () => {
+  it('can start a measurement again, and reports an error if a measurement ends that was never started', () => {
     tracker.Monitor(101, { options: { c1: 'old' } })
     vi.advanceTimersByTime(30)
     tracker.Monitor(101, { forceNew: true }).success()

@@ -15,7 +15,10 @@ const KINDS: Readonly<Record<number, string>> = {
   26: 'SQLITE_NOTADB',
 }
 
-/** Errors of SQLite leave the thread as plain records named "SqliteError". All other errors leave it unchanged. */
+/**
+ * Turns errors of SQLite into plain records named "SqliteError", which can be sent to other threads. All other errors
+ * are returned unchanged.
+ */
 export function toRecord(error: any): unknown {
   const isSqlite = error?.code === 'ERR_SQLITE_ERROR'
   if (!isSqlite && error?.name !== 'SqliteError') return error

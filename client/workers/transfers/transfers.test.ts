@@ -273,7 +273,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('lists tasks in the order of their creation after a restart, and does not send its internal state to pages', async () => {
+  it('lists tasks in the order of their creation after a restart, and sends pages no internal state of the tasks', async () => {
     const database = new TaskDatabase(databaseFile())
     const file = { status: ETaskStatus.PAUSE, nodeType: ETaskNodeType.FILE, path: import.meta.filename }
     const state = { initData: {}, hashCheckpoint: { hashMap: [] } }
@@ -636,7 +636,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('repeats the same request after a pause if the answer was still being checked', async () => {
+  it('repeats the same request if the user paused the upload while the client was still checking the answer', async () => {
     const asked: (string | undefined)[] = []
     const writes = new Set<string | undefined>()
     const request = async ({ headers }: { headers?: Record<string, string> }) => {

@@ -12,7 +12,10 @@ import { type CommandPort, WindowsService } from './windows-service.ts'
 const run = promisify(execFile)
 const SERVICE = 'VemloUpdate'
 const PIPE = '\\\\.\\pipe\\vemlo\\update'
-/** The system's own account and its administrators, in any language. */
+/**
+ * The ids of the system's own account and of the administrators. Unlike the names, the ids are the same in all
+ * languages.
+ */
 const SYSTEM_ACCOUNTS = ['S-1-5-18', 'S-1-5-32-544']
 
 const EVENTS: Readonly<Record<string, string>> = {

@@ -454,7 +454,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     if (working > 0) return ETaskStatus.RUNNING
     if (this.isPaused || (!this.isOpen && waits > 0)) return ETaskStatus.PAUSE
     if (waits > 0) return ETaskStatus.RUNNING
-    // The last failure may have come from a file that no longer exists. It must not delay new files.
+    // The last failure may have come from a file that no longer exists. This failure must not delay new files.
     this.work.setbacks.end()
     if (!this.isScanned || this.isSilent) return ETaskStatus.READY
     const { failed, held } = this.ledger

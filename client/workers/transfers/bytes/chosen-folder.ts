@@ -52,8 +52,8 @@ export async function findChosenFolder(
 }
 
 /**
- * Throws if the disk doesn't answer. The question goes through a separate thread, which the disk may block. It is about
- * a new name, since the system could answer for the folder from its memory.
+ * Throws if the disk doesn't answer. A separate thread asks the disk, since the disk may block that thread. It asks for
+ * a name that doesn't exist: for a known name, the system could answer from its memory.
  */
 export async function awaitDisk(bytes: ByteThreads, folder: string): Promise<void> {
   await bytes.lookAt(join(folder, randomUUID())).catch(error => {

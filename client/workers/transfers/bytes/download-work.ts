@@ -415,7 +415,10 @@ function isSame(one: FileIdentity, other: FileIdentity): boolean {
   return one.dev === other.dev && one.ino === other.ino
 }
 
-/** Returns a number of microseconds. In the time of a finished file, it shows which task has downloaded the file. */
+/**
+ * Returns a number of microseconds that stands for the task. It becomes part of the finished file's time, so that the
+ * client can find the file of this task again.
+ */
 function markOf(taskId: string): number {
   return Number.parseInt(hash('sha1', taskId).slice(0, 12), 16) % 1_000_000
 }

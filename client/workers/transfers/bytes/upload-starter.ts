@@ -112,8 +112,8 @@ export class UploadStarter {
     })
     const reportHash = this.updateUploadHash(hashes)
     const parts = sendParts.catch(async error => {
-      // The storage knows no such upload if the drive had the content already. The answer to the hashes shows whether
-      // that is the reason.
+      // The storage doesn't know the upload. Perhaps the drive had the content already: the service's answer to the
+      // hashes shows this.
       if (error.code === 'NoSuchUpload' && this.isHashReported) await reportHash
       throw error
     })

@@ -125,7 +125,10 @@ interface FolderEntries {
 
 interface Walk {
   readonly disk: Disk
-  /** Identifies each listed folder, to notice links that lead back. Asking the disk each time would take too long. */
+  /**
+   * Identifies the folders that were seen so far, to notice links that lead back. Asking the disk each time would take
+   * too long.
+   */
   readonly known: Map<string, string>
   readonly signal: AbortSignal
 }
