@@ -138,7 +138,7 @@ export function pickDiscount(source: ProductDiscount): ProductDiscount {
   )
 }
 
-/** The coupon that is taken for the product. */
+/** The coupon that is used if the user buys the product. */
 export function getFirstCoupon(
   { coupons }: ProductDiscount,
   known: ProductCoupons = {},

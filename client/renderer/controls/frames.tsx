@@ -148,7 +148,7 @@ interface BaseModalProps extends ModalProps {
   readonly visible?: boolean
 }
 
-/** A plainer frame, whose owner opens and closes it. */
+/** A plainer frame for dialogs. The component that uses it opens and closes it. */
 export function BaseModal({ visible = false, className, ...options }: BaseModalProps) {
   const panel = useFirstFocus(visible)
   return (

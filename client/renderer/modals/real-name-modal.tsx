@@ -164,7 +164,7 @@ function MobileInput({ mobile, onChange }: MobileInputProps) {
     onChange(digitsOnly(target.value).slice(0, MOBILE_LENGTH))
   }
 
-  // If the user types in the middle, the spaces move. The caret must stay behind the same digit.
+  // If the user types in the middle of the number, its spaces move. The caret must stay behind the same digit.
   useLayoutEffect(() => {
     if (caret.current === undefined) return
     const place = grouped(mobile.slice(0, caret.current)).length

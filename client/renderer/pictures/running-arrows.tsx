@@ -27,7 +27,7 @@ interface RunningArrowsProps {
   readonly kind: 'transfer' | (string & {})
 }
 
-/** Replaces the glyph of a section while tasks are running there. */
+/** Moving arrows, which replace the icon of a section while tasks are running there. */
 export function RunningArrows({ kind }: RunningArrowsProps) {
   const picture = useMotions<SVGSVGElement>(MOTIONS, true, STEP_MS)
   return (

@@ -103,7 +103,7 @@ it('offers files from outside once the dialogs have loaded, and downloads them t
     savePath: '/home/a',
   })
 
-  // More files are handed over while the user picks a folder for the first.
+  // More files are handed over while the user is picking a folder for the first files.
   await modal.openContinueDownloadModal({ dataList })
   const picking = store.getState().modal.modals[0]!.modalProps['onOk']()
   await modal.openContinueDownloadModal({ dataList: [{ fid: 'f2' }] })

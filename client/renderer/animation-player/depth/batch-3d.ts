@@ -89,7 +89,7 @@ export class Planes {
       p[j]! * (p[i + 4]! * p[k + 12]! - p[k + 4]! * p[i + 12]!) +
       p[k]! * (p[i + 4]! * p[j + 12]! - p[j + 4]! * p[i + 12]!)
     const whole = determinant(0, 1, 3)
-    // Only the edge of the plane is visible, so it can't hide anything.
+    // The viewer sees only the edge of the plane, so the plane can't hide anything.
     if (Math.abs(whole) < 1e-9) return 0
     const [a, b, c] = [
       determinant(2, 1, 3) / whole,

@@ -1,8 +1,8 @@
 import type { PathData } from './lottie-data.ts'
 
 /**
- * How many numbers each vertex has: two for its own place, and two for each of its two handles. The handles are the
- * control points of the Bézier curves that meet at the vertex.
+ * How many numbers each vertex has: two for its own place, and two for each of its two control points. They belong to
+ * the Bézier curves that meet at the vertex.
  */
 export const STRIDE = 6
 /**

@@ -333,7 +333,7 @@ function NameInput({ name, onEnd }: { name: string; onEnd: (typed: string) => vo
       defaultValue={name}
       onBlur={event => onEnd(event.target.value)}
       onPressEnter={event => event.currentTarget.blur()}
-      // The tree must not react to these clicks and keys.
+      // Keep clicks and keys in this field from the tree around it.
       onClick={event => event.stopPropagation()}
       onKeyDown={event => {
         event.stopPropagation()

@@ -4,7 +4,7 @@ import { toast } from '../../foundation/toast.ts'
 export interface PayPanelRequest {
   /** From where the cashier is opened: "homepage", "homepage_top", "space_home_right" … */
   readonly entry: string
-  /** The place within the screen that `entry` names. */
+  /** The part of the screen in which the user has clicked. `entry` names the screen. */
   readonly entry_source?: string | undefined
   /** The tier that the cashier shows first, such as "Z_VIP". By default, this is the next tier for the user. */
   readonly hopeTab?: string | undefined

@@ -2,8 +2,8 @@ import { encode } from 'uqr'
 
 interface QrCodeOptions {
   /**
-   * True if something covers the middle of the code. The code can then be read with up to 30 % of it hidden, instead of
-   * 7 %.
+   * True if something covers the middle of the QR code. The code can then be read with up to 30 % of it hidden, instead
+   * of 7 %.
    */
   covered?: boolean
 }

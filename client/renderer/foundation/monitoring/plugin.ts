@@ -4,7 +4,7 @@ import type { MonitorRecord } from '#shared/tracking/index.ts'
 
 const logger = devLogger('pryx-utils')
 
-/** Events from before the plugins were started. */
+/** Events that came before the monitoring's plugins were started. */
 export interface EarlySigns {
   readonly events: Event[]
   readonly requests: RequestAttempt[]

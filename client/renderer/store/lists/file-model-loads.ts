@@ -159,7 +159,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
         ...(listType === EListType.RECENT && { filter: request.filter ?? list.place }),
         source: request.source ?? answered.get(listType)?.source,
       }
-      // The rows from the last time are shown at once, so no loading sign is needed.
+      // The list shows its old rows at once, so no loading sign is needed.
       const isKept = list.request === 0 && list.list.length > 0
       const running = underWay.get(listType)
       if (running?.isFirst && running.request === list.request && isSame(running.question, question)) {

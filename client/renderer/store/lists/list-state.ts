@@ -5,7 +5,7 @@ export const LIST_PAGE_SIZE = 100
 
 /** Why a page of a list could not be loaded. */
 export interface LoadError {
-  /** Which page; 1 is the list itself. */
+  /** The number of the page that is missing. Without page 1, the whole list is missing. */
   readonly page: number
   readonly code?: string | number
   /** Message for the user. */

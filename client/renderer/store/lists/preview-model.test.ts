@@ -96,7 +96,7 @@ it('a film opens only when the user is known, and only the film that was clicked
   expect(opened.map(({ record }) => record.fid)).toEqual(['b.mp4'])
 })
 
-it('a song shows a network error if the user cannot be loaded', async () => {
+it('shows a network error instead of opening a song if the user\'s record cannot be loaded', async () => {
   userInfo.update({})
   vi.useFakeTimers()
   const opening = store.dispatch.preview.open({ record: { fid: 'a', file_name: 'a.mp3' } })

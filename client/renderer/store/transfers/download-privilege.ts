@@ -49,7 +49,7 @@ export interface FastQuotaNews {
 
 export const isTopMember = (memberType?: string) => memberType === 'SUPER_VIP' || memberType === 'Z_VIP'
 
-/** Updates the privilege. Values that the news doesn't contain are kept. */
+/** Updates what the user's membership does for downloads. Values that are missing in `news` stay as they were. */
 export function withFastQuota(known: DownloadPrivilege, news: FastQuotaNews): DownloadPrivilege {
   const { fastDLQuota } = news
   const isTop = isTopMember(news.member_type)

@@ -8,7 +8,7 @@ export type TransferTab = 'running' | 'complete'
 export interface FolderView {
   readonly id: string
   readonly name: string
-  /** How many of the folder's tasks belong into the open tab. */
+  /** How many of the folder's tasks belong to the open tab. */
   readonly total: number
   /** Position of the first loaded child. */
   readonly from: number
@@ -41,7 +41,7 @@ const isUnfinished = (task: TaskRecord) => task.status !== ETaskStatus.FINISH
 const hasFinished = (task: TaskRecord) =>
   task.status === ETaskStatus.FINISH || (task.nodeType === ETaskNodeType.DIR && (task.finishNum ?? 0) > 0)
 
-/** Makes both lists from all tasks. */
+/** Divides all tasks into the list of unfinished tasks and the list of finished ones. */
 export function listTasks(records: readonly TaskRecord[]): TransferLists {
   return {
     joined: true,

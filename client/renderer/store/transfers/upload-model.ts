@@ -42,7 +42,7 @@ export const uploadModel = defineModel({
       store.dispatch.uploadTask.forgetTasks()
     },
 
-    /** Rejects with `tips` for the user. */
+    /** If this rejects, the error's `tips` are a message for the user. */
     async create({ dirFid, paths, source = 'upload_click' }: CreateUploads): Promise<TaskRecord[]> {
       const winSource = await store.dispatch.uploadTask.getWinSource({ filePath: paths[0] ?? '' })
       return makeTasks(paths, async portion => {

@@ -25,7 +25,7 @@ let done: [what: string, with_?: any][]
 let stored: Map<string, string>
 
 beforeEach(() => {
-  // The account is asked for once a second at most, also over several tests.
+  // The client asks for the account only once a second, so remove the lock of the previous test.
   getActLock('fetchUserInfoByNode').unlock()
   vi.useFakeTimers()
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})

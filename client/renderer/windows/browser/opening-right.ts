@@ -7,7 +7,9 @@ const PATIENCE_MS = 1000
  */
 export class OpeningRight {
   private left: 'own' | 'clicked' | undefined
-  /** Continues the request that waits for a click. Only one may wait, since each waiting window is a process. */
+  /**
+   * Continues the request that waits for a click. Only one request may wait, since each waiting window is a process.
+   */
   private wake: (() => void) | undefined
 
   /**

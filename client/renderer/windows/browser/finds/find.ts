@@ -3,7 +3,7 @@ import type { LinkType, SniffedLink } from './sniffer-script.ts'
 
 type FindKind = 'video' | 'doc' | 'torrent' | 'other'
 
-/** Something on a page that can be saved. */
+/** A file on a web page that the user can save. */
 export interface Find {
   readonly link: string
   readonly name: string

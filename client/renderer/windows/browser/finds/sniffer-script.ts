@@ -84,8 +84,8 @@ export function snifferScript(settings: SnifferSettings, send: (message: Sniffer
   async function collect(): Promise<SniffedLink[]> {
     const { head, body } = document
     if (!body) return []
-    // A page of the service itself is a player, or lists a series. The entries of such a list lead to pages and not to
-    // files.
+    // The service's own pages either play a video or list a series. The entries of such a list lead to other pages, not
+    // to files.
     const isOwn = document.getElementById('vemlo_custom_app') !== null
     if (isOwn && document.querySelector('.intro') && document.querySelector('.section_list a[href]'))
       return []

@@ -53,7 +53,7 @@ export class PasswordAsker {
           return { answer: await step(typed), password: typed }
         } catch (error: any) {
           if (!isPasswordCode(error?.code)) throw error
-          // Whether the prompt asks for another password by now.
+          // Whether another request has taken over the prompt meanwhile.
           const isReplaced = hasAsked && this.asking !== own
           if (!isWanted() || isReplaced) return undefined
           hasAsked = true

@@ -144,7 +144,10 @@ export class OrderPoller {
     this.schedule()
   }
 
-  /** Takes an answer about the order. Answers about fast transfers have no `found`. */
+  /**
+   * Takes an answer about the order. `found` is false after the order has expired. Answers about fast transfers don't
+   * have this field.
+   */
   private take({ found, status }: OrderStatus): void {
     const { option, events } = this
     if (!found && !option.isFast) {

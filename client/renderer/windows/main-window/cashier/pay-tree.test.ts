@@ -186,7 +186,7 @@ it('repeats a failed order once immediately, and again when the user selects it'
   expect(steps).toEqual(['not yet created a', 'not created a', 'created a'])
 })
 
-it('removes the code of a failed payment, and still accepts payments for other scanned codes', async () => {
+it('removes the QR code of a failed payment, and still accepts payments for other scanned codes', async () => {
   const { select, orders, checks, steps, code } = startShop()
   select('a')
   await orders[0]!.answer(order('a'))

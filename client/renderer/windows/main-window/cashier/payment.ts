@@ -64,7 +64,7 @@ const events: OrderEvents = {
   created(option, { order_url, order_token }, isReplacement) {
     expectPayment()
     const { fields } = about(option)
-    // Don't report a code that replaces an expired one. The expiry has its own report.
+    // Don't report a payment code that replaces an expired one. The expiry has its own report.
     if (!isReplacement) reportCode(option, { w_succ: 1, c3: order_url.replaceAll(order_token, '***') })
     cashierQuenta.event('order_create', { c: 'order', d: 'create', ...fields })
   },

@@ -43,7 +43,7 @@ function drawLabel(files: readonly DriveFile[]): HTMLElement {
   return label
 }
 
-/** Whether what is being dragged can be dropped into this folder. */
+/** Whether the dragged files can be dropped into this folder. */
 export function takesDrop(fid: string): boolean {
   return dragged.length > 0 && !dragged.some(file => file.fid === fid)
 }

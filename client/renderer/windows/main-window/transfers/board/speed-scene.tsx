@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { type Motions, useMotions } from '../../../../pictures/animated.ts'
 
 const MIB = 1024 ** 2
-/** How fast the animation runs. Each rate applies up to a speed in bytes per second. */
+/** How fast the animation runs: each rate applies to transfers below a certain speed, in bytes per second. */
 const RATES: readonly (readonly [below: number, rate: number])[] = [
   [MIB, 1],
   [2 * MIB, 1.2],
