@@ -56,7 +56,7 @@ it.each([
   },
 )
 
-it('plays backwards, and emits the event of a frame after it has left that frame', () => {
+it('when playing backwards, emits the event of a frame after leaving that frame', () => {
   const reached: string[] = []
   const { frames } = play({}, [20, 40, 40], timeline => {
     timeline.goToAndPlay(10, true).setDirection(-1)

@@ -68,7 +68,7 @@ it('counts the waiting time even while an animator is paused, and moves the elem
   expect(run(back.stop(), element, [10])).toEqual({ places: [100], ends: 1 })
 })
 
-it('a queue gives the unused time of a step to the next step', () => {
+it('a queue of movements uses the rest of a step for the next movement', () => {
   const element = { x: 0, y: 0 }
   const queue = new QueueAnimator({ element, repeats: 1 })
     .then({ to: { x: 100 }, from: { x: 0 }, duration: 100, ease: Linear })

@@ -156,7 +156,7 @@ it.each([
       [-10, 0],
     ],
   ],
-])('%s has its vertices in order', (_, path, expected) => {
+])('puts the vertices of %s in the right order', (_, path, expected) => {
   expect(vertices(path)).toEqual(expected)
 })
 

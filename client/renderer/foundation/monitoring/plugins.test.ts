@@ -133,7 +133,7 @@ it.each([
     w_total: 80.13,
   },
   { why: 'the computer slept during the load', change: { loadEventEnd: 70_000 }, w_total: undefined },
-])('the total load time is $w_total if $why', ({ change, w_total }) => {
+])('reports $w_total as the total load time if $why', ({ change, w_total }) => {
   const marks = new Proxy({ loadEventEnd: 80.128, ...change } as any, {
     get: (target, name) => target[name] ?? 0,
   })

@@ -188,7 +188,7 @@ it('selects the pictures of a day on the next page too if the whole day was sele
   }
 })
 
-it('ignores a late page in the old order, and keeps the order if a new one fails to load', async () => {
+it('ignores pages that arrive in an old order, and keeps the order if the list cannot be loaded in a new one', async () => {
   const { file } = store.dispatch
   await open('a')
   const release = hold('_page=2')
@@ -357,7 +357,7 @@ it.each([
   expect(all()).toMatchObject({ list: [], total: 0, error: { page: 1, code: 21001 } })
 })
 
-it('a folder that failed to load is shown as empty, without the error, when a later load succeeds', async () => {
+it('removes the error of a folder when it has loaded at a later attempt, even if the folder is empty', async () => {
   refused.push({ match: 'pdir_fid=c', code: 22001 })
   await open('c')
   expect(all().error).toMatchObject({ page: 1 })

@@ -14,7 +14,7 @@ it.each([
   { format_type: 'application/vnd.rar', size: 12 * GIB + 1, tooLarge: true },
   { format_type: 'application/x-tar', size: 99 * GIB, tooLarge: false },
 ])(
-  'an archive of type $format_type with $size bytes is too large to unzip: $tooLarge',
+  'recognises whether an archive of type $format_type with $size bytes is too large to unzip',
   ({ tooLarge, ...record }) => {
     expect(isUnzipTooLarge({ fid: '1', ...record })).toBe(tooLarge)
     expect(canUnzip({ fid: '1', file_name: 'a.zip', ...record })).toBe(!tooLarge)
@@ -36,7 +36,7 @@ it.each([
     opens: true,
   },
   { why: 'a program', record: { file_name: 'a.exe' }, opens: false },
-])('$why can be opened: $opens', ({ record, opens }) => {
+])('recognises whether $why can be opened', ({ record, opens }) => {
   expect(canOpenFile({ fid: '1', file_type: 1, ...record })).toBe(opens)
 })
 

@@ -85,7 +85,7 @@ it('a file whose details arrive late does not cover the file that was opened nex
   expect(opened.map(({ record }) => record.fid)).toEqual(['next'])
 })
 
-it('a film opens only when the user is known, and only the film that was clicked last', async () => {
+it("waits for the user's record before opening a film, and then opens only the film that was clicked last", async () => {
   userInfo.update({})
   const { open } = store.dispatch.preview
   const clicks = ['a.mp4', 'b.mp4'].map(file_name => open({ record: { fid: file_name, file_name } }))
@@ -96,7 +96,7 @@ it('a film opens only when the user is known, and only the film that was clicked
   expect(opened.map(({ record }) => record.fid)).toEqual(['b.mp4'])
 })
 
-it('shows a network error instead of opening a song if the user\'s record cannot be loaded', async () => {
+it("shows a network error instead of opening a song if the user's record cannot be loaded", async () => {
   userInfo.update({})
   vi.useFakeTimers()
   const opening = store.dispatch.preview.open({ record: { fid: 'a', file_name: 'a.mp3' } })

@@ -31,7 +31,7 @@ it('announces only newer versions, and only to clients that should be updated', 
   expect(isDue('')).toBe(false)
 })
 
-it('announces a version no more often a day than configured', () => {
+it('announces a new version only as many times a day as configured', () => {
   expect([countAlert('1.10.0'), countAlert('1.10.0')]).toEqual([1, 2])
   expect(localStorage.getItem('UpgradeAlertModal')).toBe('20260131:1.10.0:2')
   expect(isAlertDue(config, '1.8.8')).toBe(false)

@@ -60,7 +60,7 @@ it.each([
   { who: 'a super member who saves nothing', member: { member_type: 'SUPER_VIP' }, product: top, says: '' },
   { who: 'a top member', member: { member_type: 'Z_VIP' }, product: { ...top, ...off(9.8) }, says: '' },
   { who: 'a user who is offered no monthly plan', product: year, says: '' },
-])('$who reads "$says"', ({ member = {}, product, coupons = {}, says }) => {
+])('shows "$says" to $who', ({ member = {}, product, coupons = {}, says }) => {
   const userProducts = { products: { pc_main: [year, product] }, coupons }
   const user = { userInfo: getMemberFlags(member), memberInfo: member, userProducts }
   expect(getMemberTips(user, 'pc_main').getTipsText).toBe(says)

@@ -15,7 +15,7 @@ vi.mock(import('./bulk-task-actions.tsx'), async original => ({
   },
 }))
 
-it('removes only the transfers that were shown when the user was asked', () => {
+it('removes only the transfers that were shown when the user was asked to confirm', () => {
   const call = vi.spyOn(shell, 'call').mockResolvedValue(undefined as never)
   store.dispatch.uploadTask.setDetailTask({ id: 'photos', name: '照片', total: 1, from: 0, tasks: [] })
   createActions('upload').removeAll()
