@@ -175,7 +175,7 @@ it('tries three times to open a database file, then answers queries with the err
   expect(lines.filter(line => line.includes('数据库建联失败, 剩余重试次数'))).toHaveLength(3)
 })
 
-it('writes, reads and deletes by condition', async () => {
+it('writes, reads and deletes the rows that match a condition', async () => {
   await signIn('u1')
   await add(
     task('dir-a'),

@@ -84,7 +84,7 @@ it.each([
     why: 'does not restore its entry to start with the computer when the user has removed it',
     isLost: false,
   },
-])('$why', async ({ isLost }) => {
+])('the client $why', async ({ isLost }) => {
   const changes: boolean[] = []
   const wanted = { permissionSwitch: { autoLaunchEnable: true }, initedAutoLaunchEnable: true }
   const events = new Emitter<MainEvents>()

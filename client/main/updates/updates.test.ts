@@ -53,7 +53,7 @@ interface Faults {
   bytes?: Buffer
   sha512?: string
   signature?: string
-  /** For each answer in turn, the position at which it is cut. */
+  /** The position at which each answer is cut, in the order of the answers. */
   cuts?: number[]
 }
 

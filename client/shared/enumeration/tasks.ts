@@ -45,7 +45,7 @@ export const AppSource = {
   OUTSIDE_CLIPBOARD: 3,
   /** Local torrents picked for a new torrent task. */
   INSIDE_BT_OFFLINE: 4,
-  /** Typed into the new-link-task dialog. */
+  /** A link that the user has typed into the dialog for new links. */
   INSIDE_LINK_OFFLINE: 5,
   /** A local torrent opened with the client. */
   PC_LOCAL: 6,

@@ -85,7 +85,7 @@ it.each([
     text: [1, 2, 3, 4, 5, 6, 7].map(part => `${MAGNET}${part}`).join('\n'),
     links: [1, 2, 3, 4, 5].map(part => `${MAGNET}${part}`),
   },
-])('$why in a copied text', ({ text, links }) => {
+])('looking for links in a copied text: $why', ({ text, links }) => {
   expect(findCopiedLinks(text)).toEqual(links)
 })
 

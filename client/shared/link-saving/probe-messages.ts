@@ -7,7 +7,7 @@ export interface UrlDetectTask {
   readonly download_url: string
   /** The page that led to the link. */
   readonly origin_url: string
-  /** Returned unchanged. */
+  /** The result contains this value unchanged. */
   readonly video_knowledge: Readonly<Record<string, unknown>>
   /** The service wants the hashes of these segments of a playlist, by their positions. */
   readonly ts_hash_required_indices: readonly number[]
@@ -15,7 +15,7 @@ export interface UrlDetectTask {
   readonly frag_list: readonly number[]
   /** How many bytes to keep of the segment at each position in `frag_list`. */
   readonly limit_list: readonly number[]
-  /** Bytes kept of the link's own answer. */
+  /** How many bytes to keep of the answer for the link itself. */
   readonly body_limit: number
   /** When the probe was asked for, in ms since 1970. */
   readonly startTime: number
@@ -53,7 +53,7 @@ export interface ProbeResult {
   readonly ts_index_hash?: Readonly<Record<string, string>>
 }
 
-/** A step that failed; the probe goes on without it. */
+/** A step that failed. The result then lacks what this step would have found. */
 export interface ProbeFault {
   readonly c1: string
   readonly bl2: string

@@ -61,7 +61,7 @@ it.each([
     selected: ['z'],
     after: ['z'],
   },
-])('$why', ({ before, next, selected, after }) => {
+])('selecting files that are grouped by day: $why', ({ before, next, selected, after }) => {
   const merged = mergePageSelection({ oldPageList: before, curPageList: next, oldSelectedRowKeys: selected })
   expect(merged.selectedRowKeys).toEqual(after)
   expect(merged.list.map(file => file.fid)).toEqual([...new Set([...before, ...next].map(file => file.fid))])

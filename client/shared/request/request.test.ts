@@ -328,7 +328,7 @@ describe('requests to the account gateway', () => {
       answer: cut,
       pair: [{ name: 'Qesk_ERROR', code: 'NET_ERROR', level: 1, tips: '网络异常，请稍后重试' }],
     },
-  ])('$why', async ({ answer, pair }) => {
+  ])('a request to the account gateway $why', async ({ answer, pair }) => {
     answers = [answer]
     const result = await panRequest('/account/info', { params: { st: 's3cret' }, retry: 1 })
     expect(result).toMatchObject(pair)

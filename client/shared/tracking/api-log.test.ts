@@ -82,7 +82,7 @@ it.each([
     given: attempt('/1/sort', undefined, {}, { reply: undefined, error: new HttpFailure('TIMEOUT', 'late') }),
     reported: { w_rc: -1, msg: 'late' },
   },
-])('$why', ({ given, reported }) => {
+])('reports about requests: $why', ({ given, reported }) => {
   const record = maskSecrets(filterApiLog(given))
   expect(record).toMatchObject(reported)
   expect(JSON.stringify(record)).not.toContain('S1')

@@ -415,7 +415,7 @@ describe('analytics of a page', () => {
     expect(after).not.toHaveProperty('lt_web')
   })
 
-  it('lists one value for each file in every field', () => {
+  it('analytics of several files have one value for each file in every field', () => {
     const files = [
       { fid: 'f1', file_name: 'A.MP4', file_source: 'UPLOAD' },
       { fid: 'f2', dir: true, file_name: 'b' },
@@ -429,7 +429,7 @@ describe('analytics of a page', () => {
   })
 })
 
-it('computes durations from marks, but only during the start', () => {
+it('computes how long the steps of the start took, but only during the start', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const metrics = new StartupMetrics()
   expect(perfMark.getMarks().map(mark => mark.name)).toEqual(['app/timeOrigin', 'app/willLoadModule'])

@@ -12,7 +12,7 @@ describe('the speeds of transfers', () => {
   it.each([
     { why: 'are unknown before a second has passed', span: 999, speed: undefined },
     { why: 'are known after a second', span: 1000, speed: 5000 },
-  ])('$why', ({ span, speed }) => {
+  ])('speeds $why', ({ span, speed }) => {
     const queue = new SizeSnapshotQueue()
     queue.safeInsert({ loaded: 0, ts: 1 })
     queue.safeInsert({ loaded: 5000, ts: 1 + span })

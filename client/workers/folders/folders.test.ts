@@ -122,7 +122,7 @@ describe('the scan of a folder', () => {
       taken: [`12345/nt_qq/nt_data/Pic/2024-05/Ori/${picture}`],
       left: ['12345/FileRecv/a.png'],
     },
-  ])('$why', async ({ rules, taken, left }) => {
+  ])('a scan $why', async ({ rules, taken, left }) => {
     plant(...taken, ...left)
     const seen = follow(rules)
     await seen.scanned()

@@ -29,7 +29,7 @@ export interface Followed {
   scan(): void
   /** Checks whether the folder still exists. If it is missing, `root` reports this at once. */
   look(): void
-  /** Ends all reports. */
+  /** Stops watching the folder. No more reports follow. */
   close(): void
 }
 

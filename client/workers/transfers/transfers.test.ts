@@ -222,7 +222,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('can close while it is listing a folder, and continues there after the next start', async () => {
+  it('the engine can close while a folder is being listed, and continues there after the next start', async () => {
     configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
     const count = 300
     for (let at = 0; at < count; at++) mkdirSync(join(folder, `wide/${at}`), { recursive: true })
@@ -713,7 +713,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('does not open while another engine uses the same tasks', async () => {
+  it('an engine does not open while another engine uses the same tasks', async () => {
     const first = openEngine()
     expect(() => openEngine()).toThrow(`process ${process.pid}, works with the transfers`)
     await first.close()

@@ -21,7 +21,7 @@ export const runProgram: RunProgram = async (program, args, variables) => {
   return decode((await start(program, args, { windowsHide: true, encoding: 'buffer', env })).stdout)
 }
 
-/** Null on other systems. */
+/** Null on systems other than Windows. */
 export const windowsRegistry = process.platform === 'win32' ? new WindowsRegistry(runProgram) : null
 
 export function openWindowsEntries(command: StartCommand, desktop: string): WindowsEntries | null {

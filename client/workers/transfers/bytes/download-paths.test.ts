@@ -24,7 +24,7 @@ it.each([
   },
   { why: 'is valid if it has no expiry time', link: 'https://a.test/f', expired: false },
   { why: 'counts as expired if it is empty', link: '', expired: true },
-])('a link $why', ({ link, margin, expired }) => {
+])('a download link $why', ({ link, margin, expired }) => {
   expect(checkDownloadUrlExpired(link, margin, now)).toBe(expired)
 })
 
