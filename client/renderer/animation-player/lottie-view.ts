@@ -11,7 +11,8 @@ import { AnimationManager } from './animation-manager.ts'
 import { LottieEventer } from './frames/lottie-eventer.ts'
 import type { AnimationOptions, LottieAnimation } from './lottie-animation.ts'
 
-// Remove two extensions of the renderer that would listen to the whole page. Users hardly ever click an animation.
+// Remove two extensions of the renderer that listen to the whole page. They are only needed for clicks on animations,
+// which are rare.
 extensions.remove(EventSystem, AccessibilityManager)
 
 type RendererOptions = Pick<

@@ -125,7 +125,7 @@ export function getFileInfoList(query: { fids: string }): Promise<DriveReply<Dri
 
 interface SearchRequest extends PageRequest {
   searchKey: string
-  /** If 1, `hl_file_name` marks what matches. */
+  /** If 1, `hl_file_name` marks the parts of the name that match. */
   isHL?: number
 }
 

@@ -20,7 +20,7 @@ type Answer = Promise<DataAndMetadata<ServerTask>>
 
 const isDeepTime = (field: string) => field === 'invisible_remain' || field === 'move_deep_recycle_at'
 
-/** Deleted files and folders. Changes resolve when the service has finished them. */
+/** Deleted files and folders. Calls that change something resolve when the service has finished the change. */
 class RecycleBinApi extends ApiBase {
   /**
    * Converts a sort order to one that the service supports for the recycle bin. The service can't list folders first

@@ -59,7 +59,7 @@ export interface ProductCoupon {
 export type ProductCoupons = Readonly<Record<string, ProductCoupon | undefined>>
 
 export interface SoldProducts {
-  /** Lists of products, each under the name of the scene for which it was requested. */
+  /** The service's list of products for each scene, for example "pc_main". */
   readonly products?: Readonly<Record<string, readonly SoldProduct[] | undefined>>
   readonly coupons?: ProductCoupons
 }

@@ -1,7 +1,7 @@
 import type { KeyframeData } from './lottie-data.ts'
 import { euclideanModulo } from './tools.ts'
 
-/** Returns the frame that is shown in place of a frame outside of the keyframes. */
+/** For a frame before or after all keyframes, returns the frame that is shown in its place. */
 export type Remap = (frame: number) => number
 
 const CALL = /loop(In|Out)\s*\(([^)]+)\)/

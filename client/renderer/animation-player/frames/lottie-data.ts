@@ -120,7 +120,7 @@ export interface LayerData {
   readonly refId?: string
   readonly w?: number
   readonly h?: number
-  /** Which second of a composition is shown. */
+  /** The time in the composition that is shown, in seconds. */
   readonly tm?: PropertyData
   readonly sw?: number
   readonly sh?: number

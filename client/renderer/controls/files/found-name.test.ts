@@ -21,6 +21,6 @@ it.each([
     hl: '&lt;hl&gt;a&lt;/hl&gt;&amp;b',
     parts: ['', 'a', '&amp;b'],
   },
-])('finds the parts that match a search in $why', ({ file_name, hl, parts }) => {
+])('finds the matching parts of $why', ({ file_name, hl, parts }) => {
   expect(partsOfFoundName({ fid: '1', file_name, ...(hl && { hl_file_name: hl }) })).toEqual(parts)
 })

@@ -5,7 +5,7 @@ import type { FolderView, TransferTab } from './transfer-lists.ts'
 
 type Range = { readonly from: number; readonly count: number }
 
-/** The model that shows the folder. */
+/** The store's model that holds the shown folder. */
 interface FolderPlace<Tab = TransferTab> {
   getTab(): Tab
   getShown(): FolderView | undefined

@@ -4,7 +4,7 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import type { RootState } from '../../../store/model.ts'
 import { getDisplaySpeed } from '../transfers/rows/task-texts.ts'
 
-/** The number of tasks that the list beside the ball gets. It is one more than the list shows. */
+/** The number of tasks that are sent to the list beside the ball. */
 const ITEMS = 5
 
 interface Running {
