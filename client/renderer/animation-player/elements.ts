@@ -226,8 +226,8 @@ export class SpriteElement extends LayerElement {
   }
 
   /**
-   * Shows the picture in the size that the animation's file states, whatever its own size is. Called again when the
-   * picture has loaded.
+   * Shows the picture in the size that the animation's file states, not in its own size. Called again when the picture
+   * has loaded.
    */
   private fit(): void {
     const { texture } = this.sprite

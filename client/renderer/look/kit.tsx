@@ -111,7 +111,7 @@ const look = {
 /** The outermost component of every page: gives the controls their look and shows the toasts. */
 export function KitProvider({ children }: { children: ReactNode }) {
   return (
-    // The kit's styles are in a layer of their own, so all of our style sheets override them, however short their
+    // The kit's styles are in a layer of their own. So the client's style sheets override them, even with short
     // selectors.
     <StyleProvider layer>
       <ConfigProvider locale={chinese} renderEmpty={() => null} {...look}>

@@ -147,7 +147,7 @@ export const tipsModel = defineModel({
         tips.open({ name: ETipsName.CLOUD_TAB, data: { text: 'BT磁力链任务在这里' } })
       },
 
-      /** Updates the marks and bubbles beside folders. Call this for each list of the drive that was loaded. */
+      /** Updates the marks and bubbles beside folders. Call this for each list of the drive after it has loaded. */
       async updateTips(list: readonly DriveFile[]): Promise<void> {
         const { file_tips } = store.getState().tips
         const found = FILE_TIP_FOLDERS.flatMap(({ name, text }) => {

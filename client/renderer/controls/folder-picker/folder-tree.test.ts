@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { describePath, emptyTree, ROOT, withFolders, withNewFolder } from './folder-tree.ts'
 
-it('describes the path to a folder, whatever characters its name contains', () => {
+it('describes the path to a folder, even if its name contains special characters', () => {
   const folder = { fid: 'a', name: 'a/b-c', parent: ROOT, hasSubDirs: true }
   const tree = withNewFolder(withFolders(emptyTree(), ROOT, [folder]), 'a', 'n', '100%')
   expect(describePath(tree, ROOT)).toEqual({

@@ -69,8 +69,8 @@ function collectLongTasks(report: PluginReporter['report'], blocks: ActionBlocks
 }
 
 /**
- * Returns the longest event for each click or key, since the browser reports several. The browser ignores our threshold
- * for events from before the start of this plugin, so it is checked here.
+ * Returns the longest event for each click or key, since the browser reports several. Quick events from before the
+ * start of this plugin are left out here, since the browser includes them.
  */
 export function slowInputs<Timing extends Omit<EventTiming, 'name' | 'target'>>(
   entries: readonly Timing[],

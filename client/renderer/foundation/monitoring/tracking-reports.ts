@@ -29,7 +29,7 @@ export function quietly<Args extends unknown[]>(
 
 let ownProcess: PageProcess | undefined
 
-/** Resolves when the page has loaded and the window is drawn, in whatever order. */
+/** Resolves when the page has loaded and the window has been drawn. */
 async function afterStart(): Promise<void> {
   const drawn = Promise.withResolvers<void>()
   const observer = new PerformanceObserver(list => {

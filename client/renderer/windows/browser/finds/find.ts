@@ -37,7 +37,7 @@ export function toFinds(links: readonly SniffedLink[], title: string, page: stri
 
 function nameOf(link: string): string {
   const scheme = linkScheme(link)
-  // Leave out the names of playlists: they are all called "index.m3u8" or similar, whatever they contain.
+  // Leave out the names of playlists, since nearly all are called "index.m3u8" or similar.
   return scheme === ELinkScheme.HTTP && /\.m3u8$/.test(link) ? '' : getLinkFileName(link)
 }
 

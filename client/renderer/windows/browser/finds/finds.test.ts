@@ -78,7 +78,7 @@ it('adds a film that is played later, and keeps what other frames have found', (
   expect(shown).toHaveLength(3)
 })
 
-it('lists at most 500 files, however many frames a page has', () => {
+it('lists at most 500 files, even if a page has many frames', () => {
   const { shown, links } = setUp()
   for (let frame = 0; frame < 3; frame++) {
     links(...Array.from({ length: 300 }, (_, at) => video(`https://site.example/${frame}-${at}.mp4`)))

@@ -23,8 +23,8 @@ export class Sniffer {
   private title = ''
   private finds: readonly Find[] = []
   /**
-   * The address of the playlist that the page has loaded. It is used in place of links into the page's memory, which
-   * can't be fetched.
+   * The address of the playlist that the page has loaded. It replaces links into the page's memory, which can't be
+   * fetched.
    */
   private playlist = ''
   private readonly timers = new Map<string, ReturnType<typeof setTimeout>>()

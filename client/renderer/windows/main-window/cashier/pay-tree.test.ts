@@ -91,7 +91,7 @@ it('checks an order every 5 seconds until it is paid', async () => {
   expect(steps).toEqual(['created a', 'no answer a', 'paid a'])
 })
 
-it('each choice has its own QR code, in whatever order the answers arrive', async () => {
+it('each choice has its own QR code, even if the answers arrive in another order', async () => {
   const { select, orders, checks, code } = startShop()
   select('a')
   select('b')

@@ -14,7 +14,7 @@ const state = (uploads: TaskRecord[], downloads: TaskRecord[] = []) =>
     user: { userInfo: { isSVip: true } },
   }) as unknown as Parameters<ReturnType<typeof createTaskSummary>>[0]
 
-it('shows the progress of one task until it stops, whatever else is running', () => {
+it('shows the progress of one task until it stops, even if other tasks are running', () => {
   const summarise = createTaskSummary()
   const progress = (...args: Parameters<typeof state>) => summarise(state(...args)).taskProgress
   expect(progress([task('a', 0), task('b', 30)], [task('c', 50)])).toBe(30)

@@ -134,7 +134,7 @@ it('opens a link that was copied before the start, even if the user is signed in
   expect(opened).toBe(1)
 })
 
-it('loads the selected files of all pages, whichever pages were shown', async () => {
+it('loads the selected files of all pages, even of pages that were never shown', async () => {
   await copy(link('a'))
   await store.dispatch.share.turnPage(2)
   store.dispatch.share.choose(toggle(state().choice, 'f60'))
