@@ -130,7 +130,7 @@ it('requests frames only while something moves', async () => {
   await rests()
 })
 
-it('can be opened and closed very quickly, and leaves nothing running', async () => {
+it('an animation can be opened and closed very quickly, and leaves nothing running', async () => {
   const data = file([solid('#ff0000', 0, 0)], [{ id: 'a', w: 20, h: 20, e: 1, p: picture('#f00') }])
   await page.evaluate(async data => {
     for (let opening = 0; opening < 20; opening++) {

@@ -110,7 +110,7 @@ describe('the list of recent files', () => {
     )
   })
 
-  it('can select a group with all its files, or each file alone', async () => {
+  it('selects a group with all its files, or each file alone', async () => {
     await openRecent()
     await main.locator('.list-row .expand-icon-wrap[aria-expanded=false]').click()
     await main.locator('.list-row:nth-child(3) .check-btn').wait()
@@ -257,7 +257,7 @@ describe('the list of recent files in trouble', () => {
 })
 
 describe('pictures by date', () => {
-  it('are grouped by year, month or day, and a whole group can be selected', async () => {
+  it('pictures are grouped by year, month or day, and a whole group can be selected', async () => {
     const noon = (day: number) => new Date(2031, 0, day, 12).getTime()
     await put('/老照片/湖.jpg', { count: 3, from: noon(5), to: noon(5) + 2 * 3_600_000 })
     await put('/老照片/山.jpg', { from: noon(9), to: noon(9) })
@@ -275,7 +275,7 @@ describe('pictures by date', () => {
     expect(await selected()).toEqual([])
   })
 
-  it('stay on the screen when they are grouped differently', async () => {
+  it('pictures stay on the screen when they are grouped differently', async () => {
     await openList(main, '/list/img')
     await main.locator('.timeline-images').scroll({ scrollTop: 3000 })
     const first = () =>
@@ -302,7 +302,7 @@ describe('pictures by date', () => {
     }
   })
 
-  it('can be filtered by their source', async () => {
+  it('pictures can be filtered by their source', async () => {
     await openList(main, '/list/img')
     await main.locator('.timeline-source-item::-p-text(QQ)').click()
     await until('the pictures', () =>

@@ -148,7 +148,7 @@ describe('codes that are sent by SMS', () => {
   const verify = (mobile: string, text: string) =>
     cloud.guest.post('/cas/custom/verify', { mobile, code: text }).then(({ body }) => body)
 
-  it('sign in a known number, and create an account for a new one', async () => {
+  it('SMS codes sign in a known number, and create an account for a new one', async () => {
     for (const [mobile, nickname] of [
       ['13800000003', '苏雨晴'],
       ['13912345678', '用户5678'],
@@ -163,7 +163,7 @@ describe('codes that are sent by SMS', () => {
     }
   })
 
-  it('become invalid after five wrong tries, after five minutes, and after their use', async () => {
+  it('SMS codes become invalid after five wrong tries, after five minutes, and after their use', async () => {
     const mobile = '13800000004'
     const send = () => cloud.guest.post('/cas/custom/sms', { mobile })
     await send()
@@ -181,7 +181,7 @@ describe('codes that are sent by SMS', () => {
     expect((await verify(mobile, next)).success).toBe(false)
   })
 
-  it('are sent to a number at most ten times an hour', async () => {
+  it('SMS codes are sent to a number at most ten times an hour', async () => {
     const mobile = '13800000005'
     const send = async () => (await cloud.guest.post('/cas/custom/sms', { mobile })).body
     for (let i = 0; i < 10; i++) expect(await send()).toEqual({ success: true })
@@ -191,7 +191,7 @@ describe('codes that are sent by SMS', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
-  it('bind a phone number only if the code is right and no other account has the number', async () => {
+  it('SMS codes bind a phone number only if the code is right and no other account has the number', async () => {
     const client = await scanned('1006')
     const bind = (mobile: string, sms_code: string) =>
       client

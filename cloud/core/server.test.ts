@@ -227,7 +227,7 @@ describe('faults that a tester orders', () => {
     expect((await post()).body.data.number).toBeGreaterThan(0)
   })
 
-  it('can slow down, delay, hold and cut answers, for all users or for only one', async () => {
+  it('faults can slow down, delay, hold and cut answers, for all users or for only one', async () => {
     const other = cloud.signIn()
     const timed = async (who: Caller) => {
       const start = performance.now()
@@ -268,7 +268,7 @@ describe('tasks that take long', () => {
     }
   }
 
-  it('end with the first answer, after a failure, after a cancellation, and after a restart', async () => {
+  it('tasks end with the first answer, after a failure, after a cancellation, and after a restart', async () => {
     const quick = await start({ at_once: true })
     expect(quick).toMatchObject({ finish: true, result: 1 })
     expect(await read(quick.task_id)).toMatchObject({ status: 2, finish: true, result: 1 })
@@ -292,7 +292,7 @@ describe('tasks that take long', () => {
     ['finish', 2],
     ['fail', 3],
     ['pause', 4],
-  ])('behave as a tester orders: after two polls they %s', async (end, status) => {
+  ])('tasks behave as a tester orders: after two polls they %s', async (end, status) => {
     await cloud.steer.post('/tasks', { kind: 'work', polls: 2, end })
     const { task_id } = await start({ at_once: true })
     const seen = []

@@ -65,7 +65,7 @@ it('an archive whose paths have too many folders is refused', async () => {
 })
 
 describe('archives in the drive', () => {
-  it('show their folders in pages', async () => {
+  it('archives show their folders in pages', async () => {
     const { look } = await withArchive(CONTENT)
     const top = await look({ path_no: 0, _page: 1, _size: 3 })
     expect(top.data.file_list.map((entry: any) => [entry.file_name, entry.is_folder, entry.size])).toEqual([
@@ -80,7 +80,7 @@ describe('archives in the drive', () => {
     expect(inside.data.file_list.map((entry: any) => entry.file_name)).toEqual(['one.txt', 'b'])
   })
 
-  it('ask for their password once', async () => {
+  it('archives ask for their password once', async () => {
     const { look, unpack, end, paths } = await withArchive(CONTENT, '1234')
     expect((await look({ pwd: '' })).code).toBe(27001)
     expect((await look({ pwd: 'wrong' })).code).toBe(27002)
@@ -91,7 +91,7 @@ describe('archives in the drive', () => {
     expect(paths()).toContain('来自：云解压/box/a/b/two.txt 2')
   })
 
-  it('lose no file when two of their paths are the same for the drive', async () => {
+  it('archives lose no file when two of their paths are the same for the drive', async () => {
     const { unpack, end, paths } = await withArchive({
       'a/one.txt': '1',
       '../a/one.txt': '22',
@@ -105,7 +105,7 @@ describe('archives in the drive', () => {
     expect(paths()).toContain('来自：云解压/box/a/one(1).txt 2')
   })
 
-  it('are unpacked completely into a new folder, or partly beside existing files', async () => {
+  it('archives are unpacked completely into a new folder, or partly beside existing files', async () => {
     const { user, look, unpack, end, paths } = await withArchive(CONTENT)
     const started = await unpack({ select_mode: 0, conflict_mode: 3 })
     const whole = await end(started.data.task_id)
@@ -146,7 +146,7 @@ describe('archives in the drive', () => {
     expect((await unpack({})).code).toBe(32020)
   })
 
-  it('leave no files behind when they are damaged', async () => {
+  it('archives leave no files behind when they are damaged', async () => {
     const bytes = await zip({ 'good.txt': 'fine', 'bad.txt': 'long text '.repeat(500) })
     const at = bytes.indexOf('bad.txt') + 40
     bytes.fill(0x55, at, at + 10)
@@ -161,7 +161,7 @@ describe('archives in the drive', () => {
     expect(readdirSync(join(cloud.dataDir, 'cloud/contents/drafts'))).toEqual([])
   })
 
-  it('can be unpacked again after a failure, but need their password again after a restart', async () => {
+  it('archives can be unpacked again after a failure, but need their password again after a restart', async () => {
     const { user, unpack, end, paths } = await withArchive(CONTENT, '1234')
     await cloud.steer.post('/tasks', { kind: 'unarchive', polls: 0, end: 'fail' })
     const { task_id } = (await unpack({ pwd: '1234' })).data
@@ -175,7 +175,7 @@ describe('archives in the drive', () => {
     expect(paths()).toContain('来自：云解压/box/a/b/two.txt 2')
   })
 
-  it('fail with the code for a full drive when the drive has filled up since the request', async () => {
+  it('unpacking fails with the code for a full drive when the drive has filled up since the request', async () => {
     const { user, unpack } = await withArchive(CONTENT)
     await cloud.steer.post('/tasks', { kind: 'unarchive', polls: 0, end: 'finish' })
     const { task_id } = (await unpack({})).data
@@ -189,12 +189,12 @@ describe('archives in the drive', () => {
   it.each([
     { why: 'of another format', bytes: Buffer.from('Rar!\x1a\x07 and more'), code: 26103 },
     { why: 'incomplete', bytes: Buffer.from('PK\x03\x04 and nothing'), code: 26101 },
-  ])('are refused when they are $why', async ({ bytes, code }) => {
+  ])('archives are refused when they are $why', async ({ bytes, code }) => {
     const { look, unpack } = await withArchive(bytes)
     expect([(await look({})).code, (await unpack({})).code]).toEqual([code, code])
   })
 
-  it('are refused when the drive has too little room', async () => {
+  it('archives are refused when the drive has too little room', async () => {
     const { unpack } = await withArchive({ 'big.txt': 'x'.repeat(100_000) }, '', { total_capacity: 50_000 })
     expect((await unpack({})).code).toBe(32003)
   })

@@ -89,7 +89,7 @@ const list = async (status: string) =>
     .list
 
 describe('links to web servers', () => {
-  it('are downloaded into the drive with progress, and continue after a restart', async () => {
+  it('web links are saved in the drive with progress, and continue after a restart', async () => {
     const { data } = await saveLink(`${origin}/slow.bin`, {
       save_path: '我的文件/下载/大的',
       title: '慢.bin',
@@ -111,12 +111,12 @@ describe('links to web servers', () => {
     expect(cloud.files.tree.byPath(caller.uid, '/下载/大的/慢.bin')!.fid).toBe(task.fid)
   })
 
-  it('use the file name from the server, without characters that a drive forbids', async () => {
+  it('web links use the file name from the server, without characters that a drive forbids', async () => {
     await ended((await saveLink(`${origin}/named`)).data.task_id)
     expect(String(await contentOf('/来自：云收藏/湖_.._a.txt'))).toBe('named')
   })
 
-  it('send the given cookies only to the site of the link', async () => {
+  it('web links send the given cookies only to the site of the link', async () => {
     const other = origin.replace('localhost', '127.0.0.1')
     const { data } = await saveLink(`${origin}/?to=${encodeURIComponent(`${other}/b.txt`)}`, {
       cookie: 'a=secret',
@@ -143,14 +143,14 @@ describe('links to web servers', () => {
     { why: 'another machine by a redirect', url: () => `${origin}/?to=http://10.0.0.1/` },
     { why: 'the control port by a redirect', url: () => `${origin}/?to=${cloud.control.address}/` },
     { why: 'a file by a redirect', url: () => `${origin}/?to=file:///etc/passwd` },
-  ])('never lead the service to $why', async ({ url }) => {
+  ])('web links never lead the service to $why', async ({ url }) => {
     expect(await saveLink(url())).toMatchObject({
       code: 25005,
       message: 'the service does not reach this address',
     })
   })
 
-  it('do not reach other programs on this machine when local sites are not allowed', async () => {
+  it('web links do not reach other programs on this machine when local sites are not allowed', async () => {
     const strict = await startTestCloud({ localSites: false })
     onTestFinished(() => strict.close())
     const body = { url: `${origin}/named`, title: '', auto_download: true, conflict_mode: 4 }
@@ -169,11 +169,11 @@ describe('links to web servers', () => {
     { why: 'a missing page', url: '/gone', code: 25005 },
     { why: 'a file too large for the membership', url: '/huge.bin', code: 32004 },
     { why: 'an unsupported kind of link', url: 'ftp://localhost/a', code: 14016 },
-  ])('are refused: $why', async ({ url, code }) => {
+  ])('web links are refused: $why', async ({ url, code }) => {
     expect((await saveLink(url.startsWith('/') ? origin + url : url)).code).toBe(code)
   })
 
-  it('fail when the server closes the connection early, and can be tried again', async () => {
+  it('web links fail when the server closes the connection early, and can be tried again', async () => {
     const { data } = await saveLink(`${origin}/cut.bin`)
     expect(await ended(data.task_id)).toMatchObject({ status: 3, error_code: 1003 })
     const retried = await caller.post('/1/clouddrive/task/status', { task_ids: [data.task_id], op_type: 1 })
@@ -183,7 +183,7 @@ describe('links to web servers', () => {
 })
 
 describe('magnet links and torrents', () => {
-  it('list their files, and save files at once that the service already has', async () => {
+  it('magnet links list their files, and save files at once that the service already has', async () => {
     const url = links['湖的声音']!
     const { data } = await look({ url })
     expect(data).toMatchObject({
@@ -213,7 +213,7 @@ describe('magnet links and torrents', () => {
     expect((await caller.send('GET', links_.body.data[0].download_url)).body).toContain('湖的声音')
   })
 
-  it('can come from a torrent file in the drive, and fail when nobody has the content', async () => {
+  it('a torrent file in the drive can be opened, and its save fails when nobody has the content', async () => {
     const { tree, contents } = cloud.files
     const add = (bytes: Buffer, file_name: string) =>
       tree.addFile(caller.uid, { pdir_fid: '0', file_name, content: contents.add(bytes) }).fid
@@ -229,12 +229,12 @@ describe('magnet links and torrents', () => {
     expect(await ended(task.task_id)).toMatchObject({ status: 3, error_code: 1002 })
   })
 
-  it('are refused when a small torrent file has more values than fit into memory', () => {
+  it('a small torrent file is refused when it has more values than fit into memory', () => {
     const bytes = Buffer.from(`d4:infol${'de'.repeat(1_000_000)}ee`)
     expect(() => readTorrent(bytes)).toThrow('too many values')
   })
 
-  it('are downloaded in the background, and report how many files are missing', async () => {
+  it('magnet links are downloaded in the background, and report how many files are missing', async () => {
     const { task_id, finished } = (await submit(links['缺一卷的丛书']!)).data
     expect(finished).toBe(false)
     expect((await submit(links['缺一卷的丛书']!)).code).toBe(32007)
@@ -242,7 +242,7 @@ describe('magnet links and torrents', () => {
     expect(cloud.files.tree.byPath(caller.uid, '/缺一卷的丛书')!.include_items).toBe(3)
   })
 
-  it('are also recognised inside links of another format', async () => {
+  it('magnet links are also recognised inside links of another format', async () => {
     const wrap = (link: string) => `thunder://${Buffer.from(`AA${link}ZZ`).toString('base64')}`
     expect((await look({ url: wrap(links['湖的声音']!) })).data.title).toBe('湖的声音')
     expect((await look({ url: wrap(`${origin}/t.txt`) })).data.files).toMatchObject([
@@ -258,13 +258,16 @@ describe('magnet links and torrents', () => {
     { title: '湖的声音', who: { total_capacity: 5 }, code: 32003 },
     { title: '湖的声音', who: { quotas: { left: { offline_download: 0 } } }, code: 32005 },
     { title: '湖的声音', who: { quotas: { left: { fast_download: 0 } } }, parse_mode: 14, code: 32022 },
-  ])('are refused with code $code: $title', async ({ title, who, code, parse_mode = 0 }) => {
-    const guest = cloud.signIn(who)
-    const parsed = await look({ url: links[title]! }, guest)
-    const answer = parsed.code === 0 ? await submit(links[title]!, { parse_mode }, guest) : parsed
-    expect(answer.code).toBe(code)
-    expect(cloud.files.tree.children(guest.uid, '0')).toEqual([])
-  })
+  ])(
+    'links and torrents are refused with code $code: $title',
+    async ({ title, who, code, parse_mode = 0 }) => {
+      const guest = cloud.signIn(who)
+      const parsed = await look({ url: links[title]! }, guest)
+      const answer = parsed.code === 0 ? await submit(links[title]!, { parse_mode }, guest) : parsed
+      expect(answer.code).toBe(code)
+      expect(cloud.files.tree.children(guest.uid, '0')).toEqual([])
+    },
+  )
 })
 
 it('tasks behave as a tester orders, can be deleted, and are counted', async () => {

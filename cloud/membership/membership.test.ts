@@ -225,7 +225,7 @@ describe('awards of extra space', () => {
     headers: { 'content-type': 'application/json', 'x-u-content-encoding': 'wg' },
   })
 
-  it('give the extra space of an activity, and take it back', async () => {
+  it('gives the extra space of an activity, and takes it back', async () => {
     const caller = cloud.signIn()
     const list = async () => (await caller.get('/1/clouddrive/activ/right/list', { act_id: '' })).body
     const [right] = (await list()).data
@@ -246,7 +246,7 @@ describe('awards of extra space', () => {
     expect((await caller.send('POST', '/1/clouddrive/activ/right/receive', plain)).status).toBe(400)
   })
 
-  it('give extra space for a month after enough uploads', async () => {
+  it('gives extra space for a month after enough uploads', async () => {
     await cloud.steer.post('/settings', { upload_activity_files: 2 })
     const caller = cloud.signIn()
     const act_id = 'pc_upload_distribute'
@@ -276,7 +276,7 @@ describe('awards of extra space', () => {
     await moveClock(0)
   })
 
-  it('are given once for the first sign-in, and only to the user who is signed in', async () => {
+  it('gives an award once for the first sign-in, and only to the user who is signed in', async () => {
     const caller = cloud.signIn()
     const take = (kps: string, claimed = kps) =>
       caller.send('POST', '/1/clouddrive/distribute/act/pc/login/take', {

@@ -14,7 +14,7 @@ async function bytes(id: string, start?: number, end?: number): Promise<Buffer> 
 }
 
 describe('the sample drives', () => {
-  it('fill the space of each account as far as planned', () => {
+  it('sample drives fill the space of each account as far as planned', () => {
     const used = cloud.cloud.users.list().map(user => [user.uid, user.use_capacity / user.total_capacity])
     const shares = Object.fromEntries(used.map(([uid, share]) => [uid, Math.round(Number(share) * 100)]))
     expect(shares).toMatchObject({ 1001: 50, 1004: 70, 1005: 90, 1007: 100, 1010: 0 })
@@ -22,7 +22,7 @@ describe('the sample drives', () => {
     expect(full.use_capacity).toBe(full.total_capacity)
   })
 
-  it('have only file sizes that are whole numbers, so that each file can be downloaded', () => {
+  it('sample drives have only file sizes that are whole numbers, so that each file can be downloaded', () => {
     const { db } = cloud.cloud
     expect(db.all('SELECT recipe, size FROM contents WHERE size <> round(size)')).toEqual([])
   })
@@ -32,7 +32,7 @@ describe('the sample drives', () => {
     { path: '音乐/慢车.wav', start: '52494646' },
     { path: '视频/洱海日出.mp4', start: '0000001c' },
     { path: '杂物间/大小不一/正好8兆.bin', start: '00000000' },
-  ])('contain $path with the size that lists show', async ({ path, start }) => {
+  ])('sample drives contain $path with the size that lists show', async ({ path, start }) => {
     const row = cloud.files.tree.byPath('1001', path)!
     const whole = await bytes(row.content)
     expect([whole.length, whole.toString('hex', 0, 4)]).toEqual([row.size, start])

@@ -323,13 +323,13 @@ describe('the download of a whole share', () => {
       /filename=(.*)/.exec(new URL(url).searchParams.get('response-content-disposition')!)![1]!,
     )
 
-  it('has a link for each file if the share has no folders', async () => {
+  it('the download of a share has a link for each file if the share has no folders', async () => {
     const urls = await ask(await share([put('dl/一 & 二.txt', 'one'), put('dl/b.txt', 'two')]))
     expect(urls.map(nameOf)).toEqual(['一 & 二.txt', 'b.txt'])
     expect((await owner.send('GET', urls[1]!)).body).toBe('two')
   })
 
-  it('is an archive with every file in its folder if the share has folders', async () => {
+  it('the download of a share is an archive with every file in its folder if the share has folders', async () => {
     put('pack/a/one.txt', 'one')
     put('pack/../up.txt', 'up')
     const made = await share([folder('pack'), put('other/pack', 'a file of the same name')], {

@@ -33,7 +33,7 @@ const find = (fid: string) => cloud.files.tree.find(uid, fid)
 const codeOf = (answer: TestAnswer) => /<Code>(\w+)</.exec(answer.body)?.[1] ?? answer.status
 
 describe('uploads to the drive', () => {
-  it('store small, large and empty files without changing them', async () => {
+  it('uploads store small, large and empty files without changing them', async () => {
     const small = noise(1000, 'small')
     expect((await contentOf(await me.small('a.txt', small))).equals(small)).toBe(true)
 
@@ -56,13 +56,13 @@ describe('uploads to the drive', () => {
     { why: 'file is too large for the member', fields: { size: 1024 ** 3 + 1 }, code: 32004 },
     { why: 'size is not a number', fields: { size: 'big' }, code: 14007 },
     { why: 'new version is for a deleted file', fields: { edit_model: 1, origin_fid: 'x' }, code: 14006 },
-  ])('are refused when the $why', async ({ fields, code }) => {
+  ])('uploads are refused when the $why', async ({ fields, code }) => {
     const fits = { pdir_fid: '0', size: 9 * MIB, file_name: 'x', dir_name: '' }
     const answer = await me.caller.post('/1/clouddrive/file/upload/pre', { ...fits, ...fields })
     expect(answer).toMatchObject({ status: 400, body: { code } })
   })
 
-  it('keep two files with the same name, or replace the first one if the client asks for it', async () => {
+  it('uploads keep two files with the same name, or replace the first one if the client asks for it', async () => {
     const into = { dir_name: 'trip/day 1' }
     const first = await me.small('p.txt', noise(10, '1'), into)
     const second = await me.small('p.txt', noise(10, '2'), into)
@@ -74,7 +74,7 @@ describe('uploads to the drive', () => {
     expect(cloud.files.tree.byPath(uid, '/trip/day 1')?.include_items).toBe(2)
   })
 
-  it('send no bytes when the service already has the same content', async () => {
+  it('uploads send no bytes when the service already has the same content', async () => {
     const bytes = noise(9 * MIB, 'known')
     cloud.files.tree.addFile(cloud.signIn().uid, {
       pdir_fid: '0',
@@ -94,7 +94,7 @@ describe('uploads to the drive', () => {
     expect(codeOf(await me.part(announced, 2, bytes))).toBe('NoSuchUpload')
   })
 
-  it('repair a file that a power cut has shortened, for all its owners', async () => {
+  it('uploads repair a file that a power cut has shortened, for all its owners', async () => {
     const bytes = noise(1000, 'cut short')
     const first = await me.small('first', bytes)
     const { sha1 } = hashes(bytes)
@@ -107,7 +107,7 @@ describe('uploads to the drive', () => {
     expect(await contentOf(second)).toEqual(bytes)
   })
 
-  it('never replace another file with the same SHA-1', async () => {
+  it('uploads never replace another file with the same SHA-1', async () => {
     const { contents } = cloud.files
     const first = contents.add('first one')
     const draft = contents.draft()
@@ -117,7 +117,7 @@ describe('uploads to the drive', () => {
     expect(String((await Array.fromAsync(await contents.read(first.id)))[0])).toBe('first one')
   })
 
-  it('add a file only once when answers are lost', async () => {
+  it('uploads add a file only once when answers are lost', async () => {
     const bytes = noise(9 * MIB, 'again')
     const announced = await me.announce('parts', 'again', bytes)
     const tags = await me.parts(announced, bytes)
@@ -130,7 +130,7 @@ describe('uploads to the drive', () => {
     expect(cloud.cloud.users.find(uid)!.use_capacity - before).toBe(bytes.length)
   })
 
-  it('add an empty file only once when the client repeats its request much later', async () => {
+  it('uploads add an empty file only once when the client repeats its request much later', async () => {
     const announce = (attempt: number, question: number) =>
       me.caller.send('POST', '/1/clouddrive/file/upload/pre', {
         // Each request has another text. So the service can't answer it by its memory of earlier answers.
@@ -142,7 +142,7 @@ describe('uploads to the drive', () => {
     expect(ok(other).data.fid).not.toBe(ok(first).data.fid)
   })
 
-  it('do not break lists when the date of a file is impossible', async () => {
+  it('uploads do not break lists when the date of a file is impossible', async () => {
     const caller = cloud.signIn()
     const file = { file_name: 'from a broken clock', size: 0, l_updated_at: 2 ** 60 }
     ok(await caller.post('/1/clouddrive/file/upload/pre', file))
@@ -150,7 +150,7 @@ describe('uploads to the drive', () => {
     expect(listed.l_updated_at).toBe(listed.created_at)
   })
 
-  it('can be finished later when the drive has filled up meanwhile', async () => {
+  it('uploads can be finished later when the drive has filled up meanwhile', async () => {
     const caller = cloud.signIn({ total_capacity: 1000 })
     const uploader = new Uploader(caller)
     const [one, two] = [noise(600, 'one'), noise(600, 'two')]
@@ -381,7 +381,7 @@ describe('downloads from the drive', () => {
     { range: 'bytes=500-99999999', status: 206, from: 500, to: undefined },
     { range: 'bytes=-10', status: 206, from: -10, to: undefined },
     { range: 'all', status: 200, from: 0, to: undefined },
-  ])('send exactly the bytes of "$range"', async ({ range, status, from, to }) => {
+  ])('downloads send exactly the bytes of "$range"', async ({ range, status, from, to }) => {
     for (const [name, bytes] of [
       ['small', small],
       ['large', large],
@@ -410,7 +410,7 @@ describe('downloads from the drive', () => {
     },
   )
 
-  it('list a folder with all files in its subfolders', async () => {
+  it('downloads list a folder with all files in its subfolders', async () => {
     const into = (dir_name: string) => me.small('f', noise(5, dir_name), { dir_name })
     const [top, below] = [await into('all;of:it'), await into('all;of:it/2024')]
     const { tree } = cloud.files

@@ -20,7 +20,7 @@ import {
 startUserForEachTest()
 
 describe('a backup during disk errors', () => {
-  it('is not shown as finished while the user retries a file with an unreadable name', async () => {
+  it('a backup is not shown as finished while the user retries a file with an unreadable name', async () => {
     await plant('a.txt')
     await writeFile(Buffer.concat([Buffer.from(`${root}/`), Buffer.of(0xe9)]), 'x')
     const { id } = await add()

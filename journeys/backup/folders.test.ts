@@ -62,7 +62,7 @@ describe('a backup of a folder', () => {
     expect(client.scans.slice(0, 2)).toEqual([small, large])
   })
 
-  it('is refused for an unsuitable folder, with a reason for the user', async () => {
+  it('a backup is refused for an unsuitable folder, with a reason for the user', async () => {
     await plant('a.txt')
     await plant("it's/b.txt")
     await symlink(join(home, 'client'), join(home, 'a-link'))

@@ -31,7 +31,7 @@ async function download(name: string): Promise<TaskRecord> {
 describe('downloads from the drive', () => {
   const put = (path: string, file: object) => cloud.steer.post('/files', { uid: session.uid, path, ...file })
 
-  it('never replace a file, and take the next free name', async () => {
+  it('downloads never replace a file, and take the next free name', async () => {
     await put('/note.txt', { content: 'from the drive' })
     await plant('saved/note.txt', 'my own')
     const task = await download('note.txt')
@@ -40,7 +40,7 @@ describe('downloads from the drive', () => {
     expect(await readFile(join(folder, 'saved/note(1).txt'), 'utf8')).toBe('from the drive')
   })
 
-  it('are stored even if the service has sent a strange answer for another file', async () => {
+  it('files are downloaded even if the service has sent a strange answer for another file', async () => {
     await put('/odd.txt', { content: 'odd' })
     await put('/note.txt', { content: 'from the drive' })
     const link = `"fid":"${find('odd.txt').fid}","file_name":"odd.txt","download_url":"https://a.test/"`
@@ -80,7 +80,7 @@ describe('downloads from the drive', () => {
     ])
   })
 
-  it('continue after a pause, and leave no files behind when they are removed', async () => {
+  it('downloads continue after a pause, and leave no files behind when they are removed', async () => {
     await put('/film.bin', { size: 60 * MIB })
     await fault('/download/*', { rate: MIB }, 0)
     const task = await download('film.bin')
@@ -99,7 +99,7 @@ describe('downloads from the drive', () => {
     expect(await readdir(join(folder, 'saved'))).toEqual(['film.bin'])
   })
 
-  it('stop when another folder has taken the place of the chosen one, and continue when it is back', async () => {
+  it('downloads stop when another folder has taken the place of the chosen one, and continue when it is back', async () => {
     await put('/album/page.txt', { content: 'page', count: 200 })
     await fault('/download/*', { delay: 1 }, 10)
     await fault('/download/*', { held: true }, 0)
@@ -126,7 +126,7 @@ describe('downloads from the drive', () => {
     expect(await readdir(join(saved, 'album'))).toHaveLength(200)
   })
 
-  it('keep two folders separate if their names become the same on this disk, even after a restart', async () => {
+  it('downloads keep two folders separate if their names become the same on this disk, even after a restart', async () => {
     const long = '长'.repeat(84)
     for (const name of ['a;b', 'a_b', `${long}一`, `${long}二`]) {
       await put(`/apart/${name}/sub/one.txt`, { content: name })
@@ -144,7 +144,7 @@ describe('downloads from the drive', () => {
     expect(await readdir(join(folder, 'saved/apart'))).toHaveLength(4)
   })
 
-  it('are counted for users with limited traffic', async () => {
+  it('downloads are counted for users with limited traffic', async () => {
     await put('/counted.bin', { size: 3 * MIB })
     await client.transfers.call('setUser', { needReportFlow: true })
     const task = await download('counted.bin')
@@ -227,15 +227,18 @@ describe('downloads from the drive', () => {
       },
       left: ['a.txt'],
     },
-  ])('delete their own file when the user wants it, but no other: $why', async ({ change, left }) => {
-    await put('/a.txt', { content: 'a' })
-    const { id } = await download('a.txt')
-    await client.reaches(id, ETaskStatus.FINISH)
-    await change?.()
-    const chosen = { kind: 'download', ids: [id], from: 'complete', removeLocal: true } as const
-    await client.transfers.call('remove', chosen)
-    expect(await readdir(inSaved('.'))).toEqual(left)
-  })
+  ])(
+    'downloads delete their own file when the user wants it, but no other: $why',
+    async ({ change, left }) => {
+      await put('/a.txt', { content: 'a' })
+      const { id } = await download('a.txt')
+      await client.reaches(id, ETaskStatus.FINISH)
+      await change?.()
+      const chosen = { kind: 'download', ids: [id], from: 'complete', removeLocal: true } as const
+      await client.transfers.call('remove', chosen)
+      expect(await readdir(inSaved('.'))).toEqual(left)
+    },
+  )
 
   it('deleting a downloaded folder keeps the files that the user has added to it', async () => {
     await put('/trip/day/one.txt', { content: '1' })
@@ -254,7 +257,7 @@ describe('downloads from the drive', () => {
   it.each([
     { name: '..', saved: '含非法字符' },
     { name: '长'.repeat(100), saved: '长'.repeat(83) },
-  ])('save a file named "$name" in the chosen folder', async ({ name, saved }) => {
+  ])('downloads save a file named "$name" in the chosen folder', async ({ name, saved }) => {
     await put(`/${name}`, { content: 'inside' })
     const task = await download(name)
     await client.reaches(task.id, ETaskStatus.FINISH)

@@ -33,7 +33,7 @@ async function editSecretly(path: string, position: number, piece: string): Prom
 }
 
 describe('uploads of changed files', () => {
-  it('send the current version of a file that has changed during a pause', async () => {
+  it('uploads send the current version of a file that has changed during a pause', async () => {
     const path = await plant('notes.txt', bytes(12 * MIB))
     await fault('*', { rate: 200_000 }, 0)
     const [task] = await upload(path)
@@ -49,7 +49,7 @@ describe('uploads of changed files', () => {
   it.each([
     { what: 'an edit that kept the old time of the file', edit: true },
     { what: 'a change of its access rights alone', edit: false },
-  ])('never mix two versions of a file after $what', async ({ edit }) => {
+  ])('uploads never mix two versions of a file after $what', async ({ edit }) => {
     const path = await plant('container.bin', bytes(24 * MIB))
     // A file system stores whole seconds exactly, so the same time can be set again.
     await utimes(path, 1_700_000_000, 1_700_000_000)
@@ -84,7 +84,7 @@ describe('uploads of changed files', () => {
     expect(find('busy.bin').content).toBe(content)
   })
 
-  it('send the latest version of a file that changes between its announcement and its upload', async () => {
+  it('uploads send the latest version of a file that changes between its announcement and its upload', async () => {
     const path = await plant('busy.bin', bytes(MIB))
     await utimes(path, 1_700_000_000, 1_700_000_000)
     await fault('/1/clouddrive/file/formupload/pre', { held: true })

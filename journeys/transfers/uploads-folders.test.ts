@@ -20,7 +20,7 @@ import {
 startUserForEachTest()
 
 describe('uploads of files and folders', () => {
-  it('copy a folder with its subfolders, and report files that cannot be read', async () => {
+  it('uploads copy a folder with its subfolders, and report files that cannot be read', async () => {
     for (const path of ['a.txt', 'project.git/config', 'sub/deep/b.txt', '.git/objects', 'sub/c.tmp']) {
       await plant(`tree/${path}`, path)
     }
@@ -57,7 +57,7 @@ describe('uploads of files and folders', () => {
     expect(await client.transfers.call('initFid', { id: task!.id })).toBe(find('tree').fid)
   })
 
-  it('create a folder that contains only ignored files, and report what was left out', async () => {
+  it('uploads create a folder that contains only ignored files, and report what was left out', async () => {
     for (const path of ['logs/a.log', 'logs/b.tmp', 'deep/er/c.log']) await plant(`notes/${path}`, path)
     const [task] = await upload(join(folder, 'notes'))
     const { ignoredNum, ignoredNames } = await client.reaches(task!.id, ETaskStatus.FINISH)
@@ -68,7 +68,7 @@ describe('uploads of files and folders', () => {
     ])
   })
 
-  it('leave out links that lead out of the folder, but follow a link that the user has chosen itself', async () => {
+  it('uploads leave out links that lead out of the folder, but follow a link that the user has chosen itself', async () => {
     await plant('.ssh/own', 'private')
     await plant('shared/read.me', 'read me')
     await plant('shared/large.bin', new Uint8Array(9e6))
@@ -101,7 +101,7 @@ describe('uploads of files and folders', () => {
     expect(names()).toContain('docs/own')
   })
 
-  it('keep two folders separate when the drive shortens their names to the same one', async () => {
+  it('uploads keep two folders separate when the drive shortens their names to the same one', async () => {
     const long = 'l'.repeat(252)
     for (const name of ['Vol.', 'Vol', `${long}1`, `${long}2`]) await plant(`two/${name}/in/a.txt`, name)
     const [task] = await upload(join(folder, 'two'))
@@ -124,7 +124,7 @@ describe('uploads of files and folders', () => {
     expect(ended.errorNum).toBeLessThan(4)
   })
 
-  it('are announced only once, even when the clock of this computer is wrong', async () => {
+  it('uploads are announced only once, even when the clock of this computer is wrong', async () => {
     await cloud.steer.post('/clock', { offset: -86_400_000 })
     for (let number = 0; number < 12; number++) await plant(`clock/${number}.txt`, `clock ${number}`)
     const [task] = await upload(join(folder, 'clock'))
@@ -136,7 +136,7 @@ describe('uploads of files and folders', () => {
     expect(announced).toHaveLength(12)
   })
 
-  it('explain what is wrong with a file name', async () => {
+  it('uploads explain what is wrong with a file name', async () => {
     const unreadable = Buffer.concat([Buffer.from(join(folder, 'names/')), Buffer.from([0xff, 0x2e, 0x74])])
     await plant(`names/${'n'.repeat(252)}`, 'too long')
     await writeFile(unreadable, 'no letters')
@@ -158,7 +158,7 @@ describe('uploads of files and folders', () => {
     expect(errorInfo?.tips).toBe('文件名无法识别，请重命名后重试')
   })
 
-  it('skip a file that was replaced by a named pipe', async () => {
+  it('uploads skip a file that was replaced by a named pipe', async () => {
     for (let number = 10; number < 30; number++) await plant(`pipes/${number}.jpg`, `picture ${number}`)
     await fault('*', { held: true }, 0)
     const [task] = await upload(join(folder, 'pipes'))
@@ -173,7 +173,7 @@ describe('uploads of files and folders', () => {
     expect(ended).toMatchObject({ finishNum: 19, errorNum: 1 })
   })
 
-  it('fail for a file of unknown length, and do not take it for an empty one', async () => {
+  it('uploads fail for a file of unknown length, and do not take it for an empty one', async () => {
     const [task] = await upload('/proc/version')
     const { errorInfo } = await client.reaches(task!.id, ETaskStatus.ERROR)
     expect(errorInfo?.tips).toBe('文件无法读取')

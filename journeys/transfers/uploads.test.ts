@@ -25,7 +25,7 @@ import {
 startUserForEachTest()
 
 describe('uploads to the drive', () => {
-  it('continue where they stopped after a pause and a restart of the client', async () => {
+  it('uploads continue where they stopped after a pause and a restart of the client', async () => {
     const content = bytes(20 * MIB)
     const path = await plant('large.bin', content)
     await holdAfterOnePart()
@@ -47,7 +47,7 @@ describe('uploads to the drive', () => {
     expect(stored).toBe(sha1(content))
   })
 
-  it('send no bytes that the service already has', async () => {
+  it('uploads send no bytes that the service already has', async () => {
     const content = bytes(9 * MIB)
     for (const name of ['first.bin', 'second.bin']) {
       const [task] = await upload(await plant(name, content))
@@ -57,7 +57,7 @@ describe('uploads to the drive', () => {
     expect(names()).toEqual(['first.bin', 'second.bin'])
   })
 
-  it('fail with a message when the drive is full', async () => {
+  it('uploads fail with a message when the drive is full', async () => {
     await client.transfers.close()
     await openClient(signIn({ total_capacity: 10 }))
     const [task] = await upload(await plant('too-much.txt', 'more than ten bytes'))
