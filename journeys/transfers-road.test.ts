@@ -161,7 +161,7 @@ it('files can be uploaded from a dialog, by dropping and by pasting, and downloa
     expect(await readFile(join(saved, to), 'utf8')).toBe(LOCAL[from])
   }
 
-  // The notice reports the downloads and leads to their list. The card leads to the file itself.
+  // The notice reports the downloads and leads to their list. The card in the main window leads to the file itself.
   const notice = await running.client.page('modal-notification.html')
   await notice.waitForSelector('.notice-line')
   await notice.locator('.notice-button.primary').click()

@@ -9,7 +9,7 @@ export const HOST_NAMES = {
   pages: 'pages.localhost',
   search: 'search.localhost',
   collect: 'collect.localhost',
-  /** Each bucket has a host name that ends in this one. */
+  /** Each bucket has a host name that ends in this name. */
   storage: 'storage.localhost',
 } as const
 

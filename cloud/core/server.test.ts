@@ -153,7 +153,7 @@ describe('a repeated request that changes data', () => {
       .send('POST', path, { body: { text }, headers: { 'x-biz-retry': String(attempt) } })
       .then(({ body }) => body.data?.number ?? body.code)
 
-  it('gets the first answer and changes nothing, even while the first write is still running', async () => {
+  it('a repeated request gets the first answer and changes nothing, even while the first write is still running', async () => {
     const first = await send('/notes', 'once', 0)
     expect(await send('/notes', 'once', 1)).toBe(first)
     expect(await send('/notes', 'once', 0)).toBe(first + 1)
@@ -164,7 +164,7 @@ describe('a repeated request that changes data', () => {
     expect(await send('/slow', '', 1)).toBe(await one)
   })
 
-  it('gets the first answer even when the first caller left before the answer was ready', async () => {
+  it('a repeated request gets the first answer even when the first caller left before the answer was ready', async () => {
     const before = begun
     const impatient = cloud.signIn({ uid: caller.uid })
     const lost = impatient.send('POST', '/slow', {
@@ -179,7 +179,7 @@ describe('a repeated request that changes data', () => {
     expect(await send('/slow', 'impatient', 2)).toBe(number)
   })
 
-  it('changes the data again when it has a new idempotency key', async () => {
+  it('a repeated request changes the data again when it has a new idempotency key', async () => {
     const write = (id: string, attempt: number) =>
       caller.send('POST', '/notes', {
         body: { text: 'named' },
@@ -194,7 +194,7 @@ describe('a repeated request that changes data', () => {
     expect(await notes()).toHaveLength(2)
   })
 
-  it('changes the data when the first write was refused or came from another user', async () => {
+  it('a repeated request changes the data when the first write was refused or came from another user', async () => {
     expect(await send('/notes', 'throw', 0)).toBe(14012)
     expect(await send('/notes', 'throw', 1)).toBe(14012)
     const first = await send('/notes', 'mine', 0)

@@ -27,9 +27,7 @@ export interface User {
   avatar: string
   is_real_name: boolean
   member_type: MemberType
-  /**
-   * The memberships that renew themselves, each with the kind of its subscription: {"SUPER_VIP": "MONTH_SUBSCRIBE"}.
-   */
+  /** The subscription behind each membership, if any: {"SUPER_VIP": "MONTH_SUBSCRIBE"}. */
   member_status: Record<string, string>
   vip_exp_at: number
   super_vip_exp_at: number
@@ -56,7 +54,7 @@ export function avatarAddress({ avatar }: User, service: string): string {
   return avatar && new URL(avatar, service).href
 }
 
-/** How long a login is valid, also in the cookies. */
+/** How long a login and its cookies are valid. */
 export const SESSION_MS = 180 * 86_400_000
 
 const JSON_FIELDS = ['member_status', 'barred', 'quotas'] as const

@@ -2,7 +2,7 @@ import type { FileRow } from './file-row.ts'
 import { kindOf } from './kinds.ts'
 import type { PictureAddresses, PictureFields } from './picture-addresses.ts'
 
-/** An entry as clients get it. */
+/** The record of a file or folder that clients get. */
 export interface DriveFile extends PictureFields {
   fid: string
   pdir_fid: string

@@ -27,7 +27,7 @@ const LARGEST_AS_IS = 32 * 1024 * 1024
 type PictureRow = Pick<FileRow, 'content' | 'category' | 'format_type' | 'size'>
 
 interface Making {
-  /** Requests that are still open. */
+  /** How many requests still wait for the picture. */
   waiting: number
   done?: Promise<void>
 }
@@ -121,7 +121,7 @@ export function registerPictures(
         'Content-Type': path ? 'image/jpeg' : row.format_type,
         'Content-Length': bytes.length,
         'X-Content-Type-Options': 'nosniff',
-        // The signature in the address changes with the content.
+        // Browsers may keep this picture, since the address of another content has another signature.
         'Cache-Control': 'private, max-age=43200, immutable',
       })
       response.end(bytes)

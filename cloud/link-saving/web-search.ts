@@ -10,7 +10,7 @@ import type { Catalogue } from './catalogue.ts'
 
 const PATH = '/pages/lake'
 
-/** The web of this machine: a search page, one site with things to save, and the names of its hosts. */
+/** A small web on this machine: a search page, a site with things to save, and the names of their hosts. */
 export function registerWebSearch(cloud: Cloud, files: Files, catalogue: Catalogue): void {
   const { contents } = files
   const offers: Record<string, { type: string; content: () => ReturnType<typeof contents.add> }> = {

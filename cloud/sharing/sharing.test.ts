@@ -138,7 +138,7 @@ describe('a share that has ended', () => {
       code: 41011,
       status: 2,
     },
-  ])('refuses visitors because it is $why', async ({ why, end, code, status }) => {
+  ])('a share refuses visitors because it is $why', async ({ why, end, code, status }) => {
     const made = await share([put(`${why}.txt`)], { expired_type: 2, dl_limit: 1 })
     expect((await token(made)).body.code).toBe(0)
     await end(made)
@@ -149,7 +149,7 @@ describe('a share that has ended', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
-  it('opens again when it was only stopped and its owner continues it', async () => {
+  it('a share opens again when it was only stopped and its owner continues it', async () => {
     const made = await share([put('again.txt')])
     await change(7)(made)
     await change(1)(made)

@@ -10,7 +10,7 @@ export class DigestThreads {
   private readonly waiting = new Map<string, (digest: string) => void>()
   private next = 0
 
-  /** A hash that follows a growing file. */
+  /** Hashes a file while it is still growing. */
   follow(path: string, algorithm: 'sha1' | 'md5'): FollowingDigest {
     const thread = this.thread(this.next++ % THREADS)
     return new FollowingDigest({ id: newId(), algorithm, path }, order => {

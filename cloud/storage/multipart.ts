@@ -86,7 +86,7 @@ export class MultipartUploads {
     return upload
   }
 
-  /** Stored parts above a number, ascending. */
+  /** The stored parts with a number higher than `above`, in their order. */
   parts(id: string, above = 0, most = -1): StoredPart[] {
     return this.cloud.db.all(
       'SELECT number, size, etag, before FROM parts WHERE upload_id = ? AND number > ? ORDER BY number LIMIT ?',

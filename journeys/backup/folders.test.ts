@@ -24,7 +24,7 @@ import {
 startUserForEachTest()
 
 describe('a backup of a folder', () => {
-  it('uploads a folder and then each of its changes, and nothing twice', async () => {
+  it('a backup uploads a folder and then each of its changes, and nothing twice', async () => {
     await plant('a.txt')
     await plant('sub/b.txt')
     await plant('sub/large.bin', new Uint8Array(9e6).fill(7))
@@ -83,7 +83,7 @@ describe('a backup of a folder', () => {
     expect(others.map(({ msg }) => msg)).toEqual(['', '', '最多备份3个文件夹'])
   })
 
-  it('leaves its files in the drive when it is removed, and can be added again later', async () => {
+  it('a backup leaves its files in the drive when it is removed, and can be added again later', async () => {
     await plant('a.txt')
     const { id } = await add()
     await client.stands(ETaskStatus.FINISH)
@@ -108,7 +108,7 @@ describe('a backup of a folder', () => {
   it.each([
     { why: 'the service gave no answer when the user ended it', isEnded: true },
     { why: 'the service has lost its list', isEnded: false },
-  ])('reports a backup as ended only if the user has ended it: $why', async ({ isEnded }) => {
+  ])('a backup is reported as ended only if the user has ended it: $why', async ({ isEnded }) => {
     await plant('a.txt')
     const { id } = await client.transfers.call('createBackup', { dirPath: root, type: 'desktop' })
     await client.stands(ETaskStatus.FINISH)
@@ -191,7 +191,7 @@ describe('a backup of a folder', () => {
     expect(Math.round((avgSpeed * costTime) / 1e9)).toBe(45)
   })
 
-  it('stays paused until the user continues it', async () => {
+  it('a backup stays paused until the user continues it', async () => {
     await plant('a.txt')
     const { id } = await add()
     await client.stands(ETaskStatus.FINISH)

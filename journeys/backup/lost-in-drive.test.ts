@@ -45,21 +45,24 @@ describe('a backup after errors in the drive', () => {
   it.each([
     { why: 'small', size: 1 },
     { why: 'large', size: 9e6 },
-  ])('recovers when a $why file loses its folder in the drive during the upload', async ({ size }) => {
-    await plant('a.txt')
-    await add()
-    await client.stands(ETaskStatus.FINISH)
-    const finish = '/1/clouddrive/file/upload/finish'
-    await fault(finish, { drop: 'before' }, 0)
-    const before = cloud.cloud.server.requests.length
-    await plant('b.bin', new Uint8Array(size).fill(5))
-    const isSent = () => cloud.cloud.server.requests.slice(before).some(({ url }) => url.includes(finish))
-    await until('the file to be sent', isSent)
-    await throwAwayFolder()
-    await cloud.steer.send('DELETE', '/faults')
-    await until('all files', () => names().length === 2)
-    await client.stands(ETaskStatus.FINISH)
-  })
+  ])(
+    'a backup recovers when a $why file loses its folder in the drive during the upload',
+    async ({ size }) => {
+      await plant('a.txt')
+      await add()
+      await client.stands(ETaskStatus.FINISH)
+      const finish = '/1/clouddrive/file/upload/finish'
+      await fault(finish, { drop: 'before' }, 0)
+      const before = cloud.cloud.server.requests.length
+      await plant('b.bin', new Uint8Array(size).fill(5))
+      const isSent = () => cloud.cloud.server.requests.slice(before).some(({ url }) => url.includes(finish))
+      await until('the file to be sent', isSent)
+      await throwAwayFolder()
+      await cloud.steer.send('DELETE', '/faults')
+      await until('all files', () => names().length === 2)
+      await client.stands(ETaskStatus.FINISH)
+    },
+  )
 
   it('continues when the service sends invalid data about another kind of folder', async () => {
     await plant('a.txt')
@@ -78,7 +81,7 @@ describe('a backup after errors in the drive', () => {
     expect((await client.stands(ETaskStatus.FINISH)).path).toBe(root)
   })
 
-  it('recovers when the service has forgotten its folder', async () => {
+  it('a backup recovers when the service has forgotten its folder', async () => {
     await plant('a.txt')
     await add()
     await client.stands(ETaskStatus.FINISH)

@@ -82,7 +82,7 @@ export const time = (at: number) => new Date(at).toLocaleTimeString('en-GB')
 
 let refresh: () => Promise<void>
 
-/** Shows what is new every second, as long as the cloud is there. */
+/** Runs `job` every second to show what is new, until the cloud ends. */
 export async function watch(job: () => Promise<void>): Promise<void> {
   refresh = job
   await refresh().catch(complain)
