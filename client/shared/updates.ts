@@ -5,7 +5,6 @@ export interface UpdateInfo {
   readonly releaseNotes?: string | readonly string[]
 }
 
-/** State of the updater. */
 export interface UpdaterStatus {
   readonly status: UPDATE_STATUS
   readonly updateInfo?: UpdateInfo | undefined

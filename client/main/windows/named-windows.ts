@@ -2,7 +2,6 @@ import type { OpenWindowRequest } from '#shared/bridge-methods.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
 import type { Main } from '../main.ts'
 
-/** Opens the window with this name. */
 export async function openNamedWindow(
   { capabilities }: Pick<Main, 'capabilities'>,
   { name, data }: OpenWindowRequest,

@@ -39,7 +39,6 @@ export const EPreviewFileKind = {
 export const EFileAction = { VIEW_FILE: 'VIEW_FILE', VIEW_PIC: 'VIEW_PIC', PLAY: 'PLAY' } as const
 export type EFileAction = (typeof EFileAction)[keyof typeof EFileAction]
 
-/** Selection mode of a file list. */
 export const ESelectMode = { NO_SEL: 0, ALL: 1, MULTI: 2, INVERT: 3 } as const
 export type ESelectMode = (typeof ESelectMode)[keyof typeof ESelectMode]
 

@@ -80,7 +80,7 @@ export interface TaskError {
   readonly where: string
 }
 
-/** Traffic of users under traffic control, in KiB. */
+/** How much data the user has downloaded and may still download, in KiB. Only for users with a limit. */
 export interface DownloadFlow {
   readonly used: number
   readonly total: number

@@ -495,7 +495,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     return this.work.active.size > 0
   }
 
-  /** For lists that show files of this folder. Returns undefined while the file waits for its turn. */
+  /** The state of one file, for lists that show files of this folder. Undefined while the file waits for its turn. */
   fileStatus(key: string): { readonly status: SniffedStatus; readonly fid?: string } | undefined {
     const known = this.ledger.known.get(key)
     if (known) return { status: 'finish', fid: known.fid }

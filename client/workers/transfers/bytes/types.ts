@@ -134,8 +134,6 @@ export interface FileHashes {
   readonly sha1: string
 }
 
-// Downloads
-
 export interface DownloadJob {
   /** The part of the id after the last "-" becomes part of the temporary file's name. */
   readonly taskId: string
@@ -236,8 +234,6 @@ export interface DownloadResult {
   readonly path: string
   readonly size: number
 }
-
-// Uploads
 
 export interface UploadJob {
   readonly taskId: string

@@ -115,7 +115,10 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
   throw new BizError({ code: 'UNEXPECT_TYPE', where: path, tips: '网络异常', level: EErrorLevel.Level1 })
 }
 
-/** "Photos:f1-1,f2-1;Photos/2024:f3-1". A folder's name may hold ":" and ",". */
+/**
+ * Reads folders with the ids of their files: "Photos:f1-1,f2-1;Photos/2024:f3-1". The name of a folder may hold ":" and
+ * ",".
+ */
 export function parseListing(text: string): ListedFile[] {
   return text.split(';').flatMap(record => {
     const colon = record.lastIndexOf(':')
