@@ -333,7 +333,7 @@ describe('the object storage', () => {
     )
   })
 
-  it('keeps the announced hashes of a form', async () => {
+  it('keeps the hashes that were announced for a form', async () => {
     const bytes = noise(100, 'true')
     const form = await me.announce('form', 'true', bytes)
     expect(codeOf(await me.sendForm(form, bytes))).toBe(200)

@@ -5,7 +5,7 @@ import { loginBus } from '../../../client/renderer/store/buses.ts'
 import { store } from '../../../client/renderer/store/index.ts'
 import { SESSION_ENDED } from '../../../client/renderer/store/user/user-session.ts'
 
-// The main window without its screens: a journey reads the page-global store and calls into it.
+// The main window without its screens. A journey reads the store of this page, and calls its functions.
 startPage({ onSessionEnded: () => store.dispatch.user.logout(SESSION_ENDED) })
 
 declare global {
