@@ -2,7 +2,8 @@ import { curves, Matrix } from 'pixi.js-legacy'
 import { type ShapePath, STRIDE } from './frames/shape-path.ts'
 import type { TransformFrames } from './frames/transform-frames.ts'
 
-// In px. With lines of this length, a circle of 100 px shows no corners, even on a screen with double density.
+// The length of the lines that form a curve, in px. With this length, a circle of 100 px shows no corners, even on a
+// screen with double density.
 curves.maxLength = 4
 // The most lines for one curve. They are enough even if the curve leads far out of the picture.
 curves.maxSegments = 100

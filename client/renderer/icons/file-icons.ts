@@ -35,7 +35,7 @@ export function getIconByType({ fileType, fileName }: { fileType: EFileTypeKey; 
 export function getFileIcon(file: FileIconRecord, options: FileIconOptions = {}): string {
   if (options.isFolder) return iconOf(EFileTypeKey.FOLDER)
   if (file.thumbnail && !options.ignoreThumbnail && !isRisky(options)) {
-    // Name the client, since the service gives thumbnails only to requests that do so.
+    // Add the client's name to the address, since the service gives thumbnails only to requests with such a name.
     const url = setUrlQuery(file.thumbnail, driveQueryParams)
     return shell.pictureUrl(options.isSharp ? url.replace('/thumbnail?', '/quick?') : url)
   }

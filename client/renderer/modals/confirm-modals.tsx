@@ -10,7 +10,7 @@ const countUnfinished = ({ uploadTask, downloadTask }: RootState) =>
   uploadTask.tasks.length + downloadTask.tasks.length
 
 interface ConfirmExitModalProps extends DialogProps {
-  /** Called when the user stays signed in after all. */
+  /** Called when the user has decided to stay signed in. */
   readonly cancel?: () => void
 }
 

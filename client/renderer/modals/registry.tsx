@@ -15,8 +15,8 @@ function Dialog({ name, Modal, visible, modalProps }: ModalEntry) {
   if (visible && !isNeeded) setNeeded(true)
   if (!isNeeded) return null
   const close = () => {
-    // This opening may be over, and the dialog may be open again for another purpose. A late answer to the first
-    // opening must not close it.
+    // The answer may come after the dialog was closed, and opened again for another purpose. Such a late answer must
+    // not close it.
     const isOpenStill = store
       .getState()
       .modal.modals.some(entry => entry.name === name && entry.modalProps === modalProps)

@@ -10,7 +10,7 @@ import {
 } from './pictures.ts'
 
 const TIERS = Object.keys(MEMBER_TIER_NAMES) as MemberTierKey[]
-/** Tiers whose rights the user panel shows. */
+/** Tiers whose benefits the user panel shows. */
 const SHOWN = ['svip', 'zvip', 'mvip', 'fastvip'] as const
 
 it('every picture name has a picture, and every picture has a name', () => {

@@ -8,7 +8,10 @@ interface QrCodeOptions {
   covered?: boolean
 }
 
-/** Draws the code with a quiet zone of three modules, each module on whole pixels of the screen. */
+/**
+ * Draws the QR code with an empty edge that is three of its squares wide. Each square covers whole pixels of the
+ * screen.
+ */
 export function drawQrCode(
   canvas: HTMLCanvasElement,
   content: string,

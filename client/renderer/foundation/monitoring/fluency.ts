@@ -147,7 +147,7 @@ export function getElementPath(target: Node | null | undefined): string {
 
 export function getElementText(target: Node | null | undefined, page = location.pathname): string {
   if (SHOWS_SITES.test(page)) return ''
-  // Hide the passcode, which pages of shares contain.
+  // Hide the passcode, which is part of the text on pages about shares.
   const text = (target?.textContent ?? '').replace(/(码[:：]\s*)\w+/g, '$1***')
   return text.length > TEXT_LENGTH ? `${text.slice(0, TEXT_LENGTH - 1)}...` : text
 }

@@ -36,7 +36,7 @@ export function hidePrivate(line: string, page = location.pathname): string {
     : text
 }
 
-/** The settings that all reporters of a page share. */
+/** The settings for all reports of a page. */
 export function pageSettings(): MonitoringSettings {
   return {
     http: shell,

@@ -15,7 +15,7 @@ export interface PluginReporter {
   readonly early: EarlySigns
 }
 
-/** Watches one thing about the page, as long as the page lives. */
+/** Watches one thing about the page, such as its errors, until the page ends. */
 export interface MonitorPlugin {
   readonly pluginVer: string
   init(reporter: PluginReporter): void

@@ -136,7 +136,7 @@ export class SiteTab {
    */
   private failed = ''
   private hasCrashed = false
-  /** Whether the shell has taken the site out of the window. Then only a new tab can show it again. */
+  /** Whether the site was removed from the window. Then only a new tab can show it again. */
   private isGone = false
   private isAsleep = false
   /**

@@ -49,7 +49,7 @@ export const appModel = defineModel({
       bridge.on('user:update', ({ isLogin }) => {
         if (isLogin === false) void dispatch.app.closeCurrWindow('unlogin')
       })
-      // Wait until the user is known, since each user has a remembered folder of their own.
+      // Wait until the user is known, since the last folder is remembered for each user separately.
       await Promise.all([dispatch.user.follow(), dispatch.preference.follow()])
       if (data.path) {
         try {

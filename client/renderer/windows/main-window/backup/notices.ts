@@ -74,7 +74,8 @@ export const backupNotices = {
       clientType: bizParams?.backupType,
       source: 'local_sniffer_notice',
     }),
-  // These notices are about a whole folder. Its row on this page shows what went wrong.
+  // These notices are about a whole folder. So a click on them opens the page for backups, where the folder's row shows
+  // what went wrong.
   [NotificationType.backupError]: () => goToHash('#/backup'),
   [NotificationType.officeError]: () => goToHash('#/backup'),
 }

@@ -19,7 +19,7 @@ export const floatingWindowController = {
   open(user: UserState | undefined): void {
     if (this.inited || !this.enable) return
     if (!user?.uid || !user.memberInfo?.member_type || !envConfig.enableFloatWindow) return
-    // Don't show the ball if windows can't be seen on this computer. It would only cost time.
+    // Don't open the ball if the client runs without visible windows. It would only cost time.
     if (!shell.startRecord['abilities']?.visibleWindows) return
     this.inited = true
     const { isSVip = false } = user.userInfo

@@ -24,8 +24,8 @@ function reportUpdate({ status, errorCode }: UpdaterStatus): void {
 }
 
 /**
- * Starts the search for updates. The service knows which updates are broken, but the start waits only two seconds for
- * its answer.
+ * Starts the search for updates. First asks the service which updates are broken, but waits only two seconds for the
+ * answer.
  */
 async function startUpdater(): Promise<void> {
   const config = await getPcClientVersionConfig({ timeout: 2000 }).catch(error => {
