@@ -91,7 +91,7 @@ export async function untilAnswered<Reply>(
 
 /**
  * Sends changes that users repeat when they see a failure. If an answer was lost, the next attempt still gets it. Equal
- * requests at the same time share one write and its answer.
+ * changes that are requested at the same time are sent only once.
  */
 export class SingleWrites {
   private unanswered: { readonly key: string; readonly write: Write } | undefined

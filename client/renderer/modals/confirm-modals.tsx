@@ -61,7 +61,7 @@ function ConfirmExitModal({ visible, close, cancel }: ConfirmExitModalProps) {
   )
 }
 
-/** Asks whether to sign out, and does it. */
+/** Asks the user for confirmation, and then signs them out. */
 export const openConfirmExit = defineDialog('confirm_exit', ConfirmExitModal)
 
 interface ConfirmModalProps extends DialogProps, Question {

@@ -8,7 +8,7 @@ import type { UserModelContext, UserState } from './user-state.ts'
 
 interface CouponRequest {
   readonly abTestRes?: Partial<Pick<UserState, 'abResUserMapData'>> | undefined
-  /** True to ask once more if the service fails. */
+  /** If true, a failed request is repeated once. */
   readonly flag?: boolean
 }
 

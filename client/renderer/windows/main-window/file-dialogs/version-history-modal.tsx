@@ -68,7 +68,7 @@ export function VersionHistoryModal({
         fid={fid}
         onRestored={() => {
           hasRestored.current = true
-          // The user may have closed the dialog before the service answered. Then report the change now.
+          // If the user has closed the dialog before the service answered, report the restored version now.
           if (isLeft.current) onRestored?.()
         }}
       />

@@ -23,7 +23,7 @@ import { isPictureRecord, RecordIcon } from './record-cells.tsx'
 import './record-list.css'
 import { gatherFiles, recordOperations } from './record-operations.ts'
 
-/** The type is safe, since this list contains only records. */
+/** This type is right, since the list contains only records. */
 const asRow = (record: DriveFile) => record as RecentRow
 
 const columns: readonly ListColumn[] = [

@@ -70,7 +70,7 @@ function useBoardState(now: 'running' | 'pause' | 'finish'): BoardState {
       setShown('pause')
       return
     }
-    // Show a state between the two for a moment: "start" before "running", "nearlyEnd" before the end.
+    // Before the new state, show another one for a moment: "start" before "running", "nearlyEnd" before the end.
     const passing = now === 'running' ? 'start' : 'nearlyEnd'
     setShown(before => {
       if (before === now) return before
