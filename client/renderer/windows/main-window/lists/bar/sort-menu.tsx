@@ -50,7 +50,7 @@ export function SortMenu<F extends Pick<SortField, 'field' | 'text'>>(props: Sor
         ],
       }}
     >
-      <button type="button" aria-label="排序" className="fl-sort" />
+      <button type="button" aria-label="排序" aria-haspopup="menu" className="fl-sort" />
     </Dropdown>
   )
 }
