@@ -385,8 +385,13 @@ describe('changing files in a list', () => {
     await until('the name', isInView)
     const scrolled = () => main.$eval('.list-body', ({ scrollTop }) => scrollTop)
     expect(await scrolled()).toBeGreaterThan(0)
-    await main.$eval('.list-body', body => body.scrollTo(0, 0))
-    await until('the name out of view', async () => !(await isInView()))
+    // Without waiting for the event, the new files could come before the list knows of the scrolling.
+    await main.$eval('.list-body', async body => {
+      const hasScrolled = new Promise(done => body.addEventListener('scroll', done, { once: true }))
+      body.scrollTo(0, 0)
+      await hasScrolled
+    })
+    expect(await isInView()).toBe(false)
     await arrive(30)
     await new Promise(done => setTimeout(done, 500)) // a wrong list would scroll meanwhile
     expect(await scrolled()).toBe(0)
