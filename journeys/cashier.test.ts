@@ -22,8 +22,12 @@ it('the entrance shows a price, and the payment code matches the chosen product'
   await cashier.open()
   const first = await cashier.scanned('连续包月', '¥</small>15.00', '支付宝')
   expect(await cashier.textOf('.pay-amount')).toBe('15')
-  const reports = await running.cloud.steer.get('/records', { kind: 'analytics', category: 'product_select' })
-  expect(reports.body).toMatchObject([{ fields: { product_id: 'svip-month-renewed' } }])
+  const reports = await until('the report of the product', async () => {
+    const query = { kind: 'analytics', category: 'product_select' }
+    const { body } = await running.cloud.steer.get('/records', query)
+    return body.length > 0 && body
+  })
+  expect(reports).toMatchObject([{ fields: { product_id: 'svip-month-renewed' } }])
   await cashier.choose('svip-year-renewed')
   await cashier.scanned('连续包年', '¥</small>238.00', '支付宝')
   await main.locator('.pay-type.wechat').click()
