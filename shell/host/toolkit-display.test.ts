@@ -8,6 +8,8 @@ import { openToolkitDisplay } from './toolkit-display.ts'
 
 const NUMBER = 2_000_000 + process.pid
 const COOKIE = 'sixteen letters!'
+/** The shortest answer by which a display accepts a connection. */
+const ACCEPTED = Buffer.from([1, 0, 0, 0, 0, 0, 10, 0, ...Buffer.alloc(40)])
 
 /** The toolkit's first message: its version of the protocol, and the secret that it has found. */
 const greeting = (cookie: string) =>
@@ -40,6 +42,7 @@ it.each([
       await rm(folder, { recursive: true })
     })
     await once(display, 'listening')
+    display.once('connection', trial => trial.once('data', () => trial.write(ACCEPTED)))
 
     const { arguments: words, close } = await openToolkitDisplay()
     expect(words).toContain(`-display=:${NUMBER}.0`)
@@ -64,3 +67,16 @@ it.each([
     close()
   },
 )
+
+it('leaves the browser its usual display if that refuses the connection', async () => {
+  vi.stubEnv('DISPLAY', `:${NUMBER}`)
+  const display = createServer(socket => socket.destroy()).listen(`/tmp/.X11-unix/X${NUMBER}`)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    display.close()
+  })
+  await once(display, 'listening')
+  const { arguments: words, close } = await openToolkitDisplay()
+  expect(words).toEqual([])
+  close()
+})
