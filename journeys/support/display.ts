@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import type { TestContext } from 'vitest'
 import type { Bounds } from '#shell/host'
-import { Display, words16, words32 } from '../../shell/host/x11-display.ts'
+import { Display, padded, words16, words32 } from '../../shell/host/x11-display.ts'
 import { until } from './until.ts'
 
 const CREATE_WINDOW = 1
@@ -121,11 +121,8 @@ export async function pictureOf({ x, y, width, height }: Bounds): Promise<Buffer
   return image.subarray(32)
 }
 
-/**
- * Publishes which buttons the desktop wants in title bars, as its settings service does. Calling the returned function
- * ends that.
- */
-export async function showTitleButtons(layout: string): Promise<() => void> {
+/** Publishes a setting of the desktop, as its settings service does. Calling the returned function ends that. */
+export async function publishSetting(name: string, value: string | number): Promise<() => void> {
   const display = await Display.open()
   const [owner, settings] = [await display.atom('_XSETTINGS_S0'), await display.atom('_XSETTINGS_SETTINGS')]
   const place = words16(0, 0, 1, 1, 0, 0)
@@ -134,13 +131,13 @@ export async function showTitleButtons(layout: string): Promise<() => void> {
     0,
     Buffer.concat([words32(display.firstId, display.root), place, words32(0, 0)]),
   )
-  const [name, value] = ['Gtk/DecorationLayout', layout].map(text => Buffer.from(text))
+  const isText = typeof value === 'string'
   const setting = Buffer.concat([
-    ...[words32(0, 0, 1), words16(1, name!.length), name!],
-    ...[words32(0, value!.length), value!, Buffer.alloc(-value!.length & 3)],
+    ...[words32(0, 0, 1), words16(Number(isText), name.length), padded(Buffer.from(name)), words32(0)],
+    ...(isText ? [words32(value.length), padded(Buffer.from(value))] : [words32(value)]),
   ])
   const head = words32(display.firstId, settings, settings, 8, setting.length)
-  display.tell(CHANGE_PROPERTY, 0, Buffer.concat([head, setting]))
+  display.tell(CHANGE_PROPERTY, 0, Buffer.concat([head, padded(setting)]))
   await display.ask(GET_PROPERTY, 0, words32(display.firstId, settings, 0, 0, 0))
   display.tell(SET_SELECTION_OWNER, 0, words32(display.firstId, owner, 0))
   return () => display.close()

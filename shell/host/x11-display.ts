@@ -156,7 +156,7 @@ export function words32(...values: number[]): Buffer {
   return Buffer.from(Uint32Array.from(values).buffer)
 }
 
-function padded(bytes: Buffer): Buffer {
+export function padded(bytes: Buffer): Buffer {
   return Buffer.concat([bytes, Buffer.alloc(-bytes.length & 3)])
 }
 
