@@ -220,7 +220,7 @@ it('a window does not grow on a screen with a scale of 1.05', async context => {
     await window.setFullScreen(false)
     await window.hide()
     await window.show()
-    // The page reports its place a little later.
+    // Wait until the page has reported its place.
     await new Promise(done => setTimeout(done, 500))
     expect(window.bounds()).toEqual(place)
   }

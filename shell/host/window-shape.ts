@@ -101,6 +101,6 @@ export class WindowShape {
   }
 }
 
-function grown({ x, y, width, height }: Bounds, by: number): Bounds {
+export function grown({ x, y, width, height }: Bounds, by: number): Bounds {
   return { x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by }
 }
