@@ -174,7 +174,7 @@ it('a list of addresses that is named like a film is not played, and none of the
   expect(asked).toEqual([])
 })
 
-/** Runs in the document's own page. */
+/** Runs the code in the web page that shows the document. `page` is the window around it. */
 const inSite = (page: Page, code: string): Promise<unknown> =>
   page.evaluate(async code => {
     const view = document.querySelector('controlledframe') as any

@@ -91,7 +91,7 @@ it('a web link shows its progress until it is in the drive, and the service gets
   })
 })
 
-it('exactly the chosen files of a link are downloaded, and the user gets extra space for it', async () => {
+it('only the chosen files of a link are downloaded, and the user gets extra drive space as a reward', async () => {
   const parse_resource_award = [{ items: [{ productId: 'lake', size: '10GB', day: '7天' }] }]
   giveResources(running.cloud, UID, { parse_resource_award })
   await running.cloud.steer.post('/settings', { parse_award_product: 'lake' })

@@ -4,8 +4,8 @@ export const PARTNER_CHANNEL = 'vemlopan@brimo'
 export const APP_CHANNEL_KEY = 'global:appch'
 
 /**
- * Returns the channel of the first installation, `stored`. Without it, the result also holds `toStore`, which the
- * caller must store.
+ * Returns the channel of this build. If the build has none, returns `stored`: the channel of the first installation.
+ * If nothing is stored yet, the caller must store `toStore`.
  */
 export function resolveAppChannel(
   stored: unknown,

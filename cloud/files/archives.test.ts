@@ -65,7 +65,7 @@ it('an archive whose paths have too many folders is refused', async () => {
 })
 
 describe('archives in the drive', () => {
-  it('archives show their folders in pages', async () => {
+  it('the files in an archive are listed folder by folder, and page by page', async () => {
     const { look } = await withArchive(CONTENT)
     const top = await look({ path_no: 0, _page: 1, _size: 3 })
     expect(top.data.file_list.map((entry: any) => [entry.file_name, entry.is_folder, entry.size])).toEqual([

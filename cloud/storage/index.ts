@@ -69,7 +69,7 @@ export class Storage {
     return join(this.folder, key)
   }
 
-  /** Removes what a killed process has left, and objects that nobody has taken in time. */
+  /** Removes old files that no upload needs any more, for example those that a killed process has left. */
   sweep(isKnown: (path: string) => boolean): void {
     for (const name of readdirSync(this.folder)) {
       const path = this.pathOf(name)

@@ -53,7 +53,7 @@ function startDocument(boot) {
     return (
       (control && key.length === 1 && !kept.test(key)) ||
       (altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(key)) ||
-      // F2 isn't disabled: the browser doesn't use it, and our lists ignore keys that were handled before.
+      // F2 stays enabled: the browser doesn't use it, but our lists do.
       (/^F\d+$/.test(key) && key !== 'F2' && !(key === 'F10' && shiftKey))
     )
   }

@@ -92,7 +92,7 @@ it.each([
   },
 )
 
-it('each data folder has its own entry to start with the computer, and a moved client notices that it has lost its entry', async () => {
+it('clients in different folders start with the computer independently, and a moved client notices that it no longer does', async () => {
   const clientIn = (name: string) => entriesOf(join(home, name, '100% "data"'), join(home, name, 'run.mjs'))
   for (const name of ['first', 'second']) {
     mkdirSync(join(home, name, '100% "data"'), { recursive: true })

@@ -77,7 +77,7 @@ it('a prompt waits until the user has closed the dialog that they opened', async
   expect(visible()).toEqual(['prompt'])
 })
 
-it('offers files from outside once the dialogs have loaded, and downloads them to the chosen folder', async () => {
+it('waits for the dialogs to load, then offers files from a web page, and downloads them to the chosen folder', async () => {
   const dataList = [{ fid: 'f1' }]
   const { modal } = store.dispatch
   const opening = modal.openContinueDownloadModal({ dataList })

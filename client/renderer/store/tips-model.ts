@@ -58,7 +58,7 @@ interface SeenFolder {
   preShowTime?: number
 }
 
-/** The kinds of actions. Each has the service's names for its sources, and a text for the user. */
+/** How new files reach the drive. `sources` are the service's names for each way; `text` is shown to the user. */
 const RECENT_ACTIONS = [
   { kind: 'SAVE_SHARE', sources: 'SAVE_SHARE', text: '最近转存了' },
   { kind: 'UPLOAD', sources: 'UPLOAD_FILE,UPLOAD_PIC,UPLOAD_VIDEO', text: '上传了' },

@@ -213,7 +213,7 @@ function hash(x: number, y: number, seed: number): number {
   return ((value ^ (value >>> 16)) >>> 0) / 4294967296
 }
 
-/** Noise without edges, 0 to 1. */
+/** Smooth noise from 0 to 1: points beside each other have similar values. */
 function smooth(x: number, y: number, seed: number): number {
   const [left, up] = [Math.floor(x), Math.floor(y)]
   const [dx, dy] = [x - left, y - up]

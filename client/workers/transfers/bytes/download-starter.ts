@@ -237,7 +237,8 @@ export class DownloadStarter {
       return { fileSize, version: '' }
     }
     if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
-    // Asks the drive whether its file has really changed. The answer may also have come from a proxy.
+    // The error may come from a proxy, although the file hasn't changed. So request a new link: with it, the drive also
+    // states the file's size.
     this.url = ''
     const remote = await this.probe()
     if (remote.fileSize !== (this.statedSize ?? remote.fileSize)) return undefined
