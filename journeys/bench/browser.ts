@@ -121,12 +121,12 @@ async function benchTabs(page: Page): Promise<number> {
 async function benchSniffer(page: Page): Promise<void> {
   let taken = 0
   const { longest } = await measureWork(page, async () => {
-    const tell = `message => { globalThis.told = performance.now() - begun }`
+    const onFound = `message => { globalThis.foundAfter = performance.now() - begun }`
     await inSite(
       page,
-      `{ const begun = performance.now(); (${snifferScript})({ optOutMarker: '' }, ${tell}) }`,
+      `{ const begun = performance.now(); (${snifferScript})({ optOutMarker: '' }, ${onFound}) }`,
     )
-    taken = await until('what was found', () => inSite(page, 'globalThis.told'))
+    taken = await until('what was found', () => inSite(page, 'globalThis.foundAfter'))
   })
   console.log(
     `${LINKS} links in 5 MB looked through in ${ms(taken)} (goal 200), ${ms(longest)} at once (goal 50)`,

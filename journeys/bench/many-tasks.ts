@@ -102,7 +102,7 @@ async function wholeClient(dataDir: string, paths: readonly string[]): Promise<v
 
 class Engine {
   readonly engine: TransferEngine
-  private told = 0
+  private reported = 0
 
   constructor(folder: string) {
     // These threads only look at the chosen files. Nothing is transferred.
@@ -114,13 +114,13 @@ class Engine {
       bytes: { ...threads, hashFile: () => never },
       encrypt: async text => text,
       emit: (event: TransferEvent) => {
-        if (event.name === 'tasks') this.told += event.changed.length
+        if (event.name === 'tasks') this.reported += event.changed.length
       },
     })
   }
 
   async hasTold(count: number): Promise<void> {
-    while (this.told < count) await wait(20)
+    while (this.reported < count) await wait(20)
   }
 }
 

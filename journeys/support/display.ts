@@ -126,7 +126,7 @@ export async function publishSetting(name: string, value: string | number): Prom
   const display = await Display.open()
   const [owner, settings] = [await display.atom('_XSETTINGS_S0'), await display.atom('_XSETTINGS_SETTINGS')]
   const place = words16(0, 0, 1, 1, 0, 0)
-  display.tell(
+  display.post(
     CREATE_WINDOW,
     0,
     Buffer.concat([words32(display.firstId, display.root), place, words32(0, 0)]),
@@ -137,9 +137,9 @@ export async function publishSetting(name: string, value: string | number): Prom
     ...(isText ? [words32(value.length), padded(Buffer.from(value))] : [words32(value)]),
   ])
   const head = words32(display.firstId, settings, settings, 8, setting.length)
-  display.tell(CHANGE_PROPERTY, 0, Buffer.concat([head, padded(setting)]))
+  display.post(CHANGE_PROPERTY, 0, Buffer.concat([head, padded(setting)]))
   await display.ask(GET_PROPERTY, 0, words32(display.firstId, settings, 0, 0, 0))
-  display.tell(SET_SELECTION_OWNER, 0, words32(display.firstId, owner, 0))
+  display.post(SET_SELECTION_OWNER, 0, words32(display.firstId, owner, 0))
   return () => display.close()
 }
 

@@ -139,12 +139,12 @@ async function localPaths({ session }: Bridge, contextId: number, id: number): P
     const paths = await Promise.all(
       files.map(async ({ value }: any) => {
         const { path } = await session.send('DOM.getFileInfo', { objectId: value.objectId })
-        session.tell('Runtime.releaseObject', { objectId: value.objectId })
+        session.post('Runtime.releaseObject', { objectId: value.objectId })
         return path as string
       }),
     )
     return paths.filter(path => path !== '')
   } finally {
-    session.tell('Runtime.releaseObject', { objectId: list.objectId })
+    session.post('Runtime.releaseObject', { objectId: list.objectId })
   }
 }

@@ -26,7 +26,7 @@ function bridgeOfNewPage(shellHost = 'object') {
 
 it('sets up the bridge in a new page before the page may run', async () => {
   const { session, sent } = bridgeOfNewPage()
-  session.tell('Runtime.runIfWaitingForDebugger')
+  session.post('Runtime.runIfWaitingForDebugger')
   // The bridge must send its messages at once. Later ones would reach the page too late.
   await new Promise(setImmediate)
   expect(sent).toContain('Page.addScriptToEvaluateOnNewDocument')

@@ -28,7 +28,7 @@ export class Session {
   }
 
   /** Sends a command that can only fail if the page is gone. Then nobody needs the command any more. */
-  tell(method: string, params: Params = {}): void {
+  post(method: string, params: Params = {}): void {
     this.send(method, params).catch(() => {})
   }
 

@@ -92,10 +92,10 @@ export class PageClipboard implements Clipboard {
     const browser = await this.browser()
     const url = `${ORIGIN}/empty.html`
     const page = await browser.openPage(url, { hidden: true }, ({ session }) => {
-      session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
+      session.post('Emulation.setFocusEmulationEnabled', { enabled: true })
       session.on('Runtime.bindingCalled', () => this.events.emit('change'))
-      session.tell('Runtime.enable')
-      session.tell('Runtime.addBinding', { name: BINDING })
+      session.post('Runtime.enable')
+      session.post('Runtime.addBinding', { name: BINDING })
     })
     // Nothing reports when the page has loaded for the first time. So it is loaded once more, and this call answers
     // when the document is there.

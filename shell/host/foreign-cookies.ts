@@ -20,7 +20,7 @@ async function withGuest<T>(
   try {
     return await work(browser.program.protocol.session(sessionId))
   } finally {
-    session.tell('Target.detachFromTarget', { sessionId })
+    session.post('Target.detachFromTarget', { sessionId })
   }
 }
 

@@ -68,7 +68,7 @@ export async function findProcess(page: Session): Promise<number | null> {
     await page.send('Runtime.evaluate', { expression: "fetch('data:,')", awaitPromise: true })
     return found
   } finally {
-    page.tell('Network.disable')
+    page.post('Network.disable')
     stop()
   }
 }

@@ -146,7 +146,7 @@ export class OpenedWindow {
     if (this.closing) return
     this.closing = true
     if (hide && (await this.putAside(hide).catch(() => false))) return
-    this.parts.browser.session.tell('Target.closeTarget', { targetId: this.targetId })
+    this.parts.browser.session.post('Target.closeTarget', { targetId: this.targetId })
   }
 
   private async putAside(hide: () => Promise<void>): Promise<boolean> {

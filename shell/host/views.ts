@@ -26,7 +26,7 @@ export class PageView extends Events<{ closed: []; blur: [] }> implements ShellV
     const { objectId } = result
     const { node } = await session.send('DOM.describeNode', { objectId })
     // Without this, the browser would keep the frame in memory long after the view has closed.
-    session.tell('Runtime.releaseObject', { objectId })
+    session.post('Runtime.releaseObject', { objectId })
     this.bridge.addView(node.frameId, this.id, address)
     await this.bridge.refresh()
     await this.place()

@@ -196,7 +196,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     clearTimeout(this.awayTimer)
     this.awayTimer = setTimeout(() => {
       if (this.isInSight) return
-      this.opened?.bridge.session.tell('Memory.simulatePressureNotification', { level: 'critical' })
+      this.opened?.bridge.session.post('Memory.simulatePressureNotification', { level: 'critical' })
     }, AWAY_MS).unref()
   }
 
@@ -240,7 +240,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     setTimeout(() => {
       if (!opened || this.opened !== opened || opened.bridge.hasDocument) return
       this.pageParts.log('warn', `The page ${this.address} did not load and is requested again`)
-      opened.bridge.session.tell('Page.navigate', { url: `${ORIGIN}/${this.address}` })
+      opened.bridge.session.post('Page.navigate', { url: `${ORIGIN}/${this.address}` })
       this.insistOnPage(patience * 2)
     }, patience).unref()
   }
@@ -263,20 +263,20 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       const accept = type === 'beforeunload' ? this.mayLeave() : type === 'alert'
-      session.tell('Page.handleJavaScriptDialog', { accept })
+      session.post('Page.handleJavaScriptDialog', { accept })
     })
     session.on('Inspector.targetCrashed', () => {
       this.pageParts.log('error', `The page ${this.address} has crashed and is reloaded`)
-      session.tell('Page.reload')
+      session.post('Page.reload')
     })
-    session.tell('Inspector.enable')
+    session.post('Inspector.enable')
     const { backgroundColor, userAgentEnd = '' } = this.options
     const { userAgent } = this.pageParts
     if (userAgent) {
-      session.tell('Emulation.setUserAgentOverride', { userAgent: `${userAgent} ${userAgentEnd}`.trim() })
+      session.post('Emulation.setUserAgentOverride', { userAgent: `${userAgent} ${userAgentEnd}`.trim() })
     }
     const color = backgroundColor && rgba(cssColor(backgroundColor))
-    if (color) session.tell('Emulation.setDefaultBackgroundColorOverride', { color })
+    if (color) session.post('Emulation.setDefaultBackgroundColorOverride', { color })
   }
 
   private bridgeOwner(): BridgeOwner {

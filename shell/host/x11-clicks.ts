@@ -96,6 +96,6 @@ export async function watchClicks(
     words16(1, 0, ALL_MASTER_DEVICES, 1),
     words32((1 << RAW_BUTTON_PRESS) | (1 << RAW_BUTTON_RELEASE)),
   ])
-  display.tell(input, SELECT_EVENTS, mask)
+  display.post(input, SELECT_EVENTS, mask)
   return () => display.close()
 }

@@ -35,7 +35,7 @@ export class Display {
     socket.on('error', error => this.fail(error))
   }
 
-  tell(code: number, minor: number, body: Buffer): void {
+  post(code: number, minor: number, body: Buffer): void {
     const head = Buffer.from([code, minor, 0, 0])
     head.writeUInt16LE(1 + body.length / 4, 2)
     this.socket.write(Buffer.concat([head, body]))
@@ -43,7 +43,7 @@ export class Display {
   }
 
   ask(code: number, minor: number, body: Buffer): Promise<Buffer> {
-    this.tell(code, minor, body)
+    this.post(code, minor, body)
     const reply = Promise.withResolvers<Buffer>()
     this.waiting.push({ number: this.sent, reply })
     return reply.promise

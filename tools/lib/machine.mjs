@@ -29,7 +29,7 @@ const SCREEN = {
  * This file exists once the user has read that films get no pictures without ffmpeg. After that, ffmpeg is never asked
  * for again.
  */
-export const toldOfFilms = join(root, 'dist/films-without-pictures')
+export const filmNoticeShown = join(root, 'dist/films-without-pictures')
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
 
 export function isPinned() {
@@ -74,7 +74,7 @@ export function missingPrograms(command) {
       useful.push('fonts-noto-cjk', 'fonts-noto-color-emoji')
     }
   }
-  if (['start', 'test'].includes(command) && !isOnPath('ffmpeg') && !existsSync(toldOfFilms)) {
+  if (['start', 'test'].includes(command) && !isOnPath('ffmpeg') && !existsSync(filmNoticeShown)) {
     useful.push('ffmpeg')
   }
   if (command === 'test') {
