@@ -11,7 +11,7 @@ export interface DoorOptions {
    * that one isn't free.
    */
   port?: number
-  /** For tests: links may lead to any web server of this machine, and their files can be saved. */
+  /** For tests: links may lead to any web server of this machine, and the cloud saves files from there. */
   localSites?: boolean
 }
 

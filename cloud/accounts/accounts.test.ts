@@ -218,7 +218,7 @@ describe('codes that are sent by SMS', () => {
   })
 })
 
-it('keeps the offers for each user in a file that can be edited', async () => {
+it('keeps the settings and offers of each user in a file that can be edited', async () => {
   const map = async (uid: string) => (await cloud.signIn({ uid }).get('/api/desktop/ab')).body.data.userResMap
   expect(await map('1001')).toMatchObject({ vemlo_backup_switch: [{ items: [{ is_open: 'true' }] }] })
   expect(await map('1010')).toEqual({})
@@ -231,7 +231,7 @@ it('keeps the offers for each user in a file that can be edited', async () => {
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({})
 })
 
-it('keeps accounts, sessions and ports over a restart, and deletes all accounts on a reset', async () => {
+it('keeps its accounts, sessions and addresses over a restart, and deletes all accounts on a reset', async () => {
   const client = await scanned('1009')
   const before = cloud.addresses.drive
   await cloud.restart()

@@ -70,8 +70,8 @@ export function smsPage(site: string): string {
     script: `
     const [mobile, code, send, note, enter, agree] = ['mobile', 'code', 'send', 'note', 'enter', 'agree'].map(id => document.getElementById(id))
     let wait = 0
-    // If an old connection loses the answer, the browser sends the request again. By this id, the service recognises
-    // the repetition, and doesn't refuse the used code.
+    // If the connection breaks before the answer comes, the browser sends the request again. By this id, the service
+    // recognises the repetition, and doesn't refuse the used code.
     let request = crypto.randomUUID()
 
     async function ask(path, body) {

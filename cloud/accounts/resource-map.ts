@@ -13,7 +13,7 @@ const FIRST_MAP: ResourceMap = {
   public_share_link_config: [{ items: [{ open_public_share: 'true' }] }],
   sug_search: [{ items: [{ sug_search: 'open' }] }],
   access_coupons: [{ items: [{ open: '1' }] }],
-  // For this resource, the client reads `value` and ignores `is_open`.
+  // The client reads only `value` here, not `is_open`.
   flutter_video: [
     { test_id: '31', test_data_id: '2', items: [{ is_open: 'true', value: 'flutter_video_on' }] },
   ],

@@ -90,7 +90,10 @@ export class SignIn {
     )
   }
 
-  /** Codes that a page shows now. Such a page asks for the state of its code again and again. */
+  /**
+   * Codes that a page shows now. Such a page asks for the state of its code again and again, so codes without recent
+   * requests are left out.
+   */
   waitingCodes(): LoginCode[] {
     const { db, now } = this.cloud
     const codes = db.all<LoginCode>(

@@ -124,7 +124,7 @@ it('keeps separate desktop backups for two computers with the same name', async 
   })
 })
 
-it('requests a file only once, and a changed file as a new version', async () => {
+it('asks the client for each file only once, and for a changed file as a new version', async () => {
   const { backup_id } = await add(ann, WORK)
   const fid = await backUp(ann, backup_id, 'hello', FILE.updated_at)
   await cloud.restart()
@@ -136,7 +136,7 @@ it('requests a file only once, and a changed file as a new version', async () =>
   expect((await setting(ann)).file_sum).toBe(7)
 })
 
-it('creates deleted cloud folders again and requests their files again', async () => {
+it('creates deleted cloud folders again, and asks the client for their files again', async () => {
   const { backup_id, root_fid } = await add(ann, WORK)
   await backUp(ann, backup_id, 'hello', FILE.updated_at)
   cloud.files.recycled.add(ann.uid, [root_fid])

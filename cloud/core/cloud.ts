@@ -122,7 +122,7 @@ export class Cloud {
 
   /**
    * Adds a job that fills the tables after they were cleared: at the first start and at each reset. The jobs run in the
-   * order in which they were added. If the new data folder should stay empty, a job gets "empty", and only removes what
+   * order in which they were added. They get the name of the wanted content. If it is "empty", a job only removes what
    * it has stored outside the database.
    */
   onSeed(job: (seed: Seed) => void | Promise<void>): void {

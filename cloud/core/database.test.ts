@@ -51,7 +51,7 @@ it('reports a failed shared commit to every caller', async () => {
   expect([notes(), reported]).toEqual([['c'], ['c']])
 })
 
-it('stores a plain transaction before it returns, even while others wait for a shared commit', async () => {
+it('stores an ordinary transaction at once, even while others wait for a shared commit', async () => {
   const shared = db.sharedTransaction(() => add('a'))
   db.transaction(() => add('b'))
   expect(reported).toEqual(['a', 'b'])

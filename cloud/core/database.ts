@@ -250,7 +250,8 @@ export class Database {
     try {
       result = this.writing(sql).run(...values)
     } catch (error) {
-      // A full disk may undo the whole open transaction, with the changes of other callers.
+      // A full disk may undo the whole open transaction, with the changes of other callers. Then these callers must get
+      // the error, too.
       if (this.depth === 0 && !this.connection.isTransaction) this.lose(error)
       throw error
     }
@@ -277,7 +278,7 @@ export class Database {
       try {
         job()
       } catch (error) {
-        // The change itself is stored, so the callers that share the commit must not get this error.
+        // The change itself is stored. So the callers that share the commit must not get this callback's error.
         console.error('A change was stored, but a callback after it failed:', error)
       }
     }

@@ -7,7 +7,8 @@ import type { Duplex } from 'node:stream'
 import { DamagedRecords, Database } from './database.ts'
 import { HOST_NAMES, loadSecrets, readPrivate, type Secrets, writePrivate } from './secrets.ts'
 
-// `import` would load everything that these modules export, such as a WebSocket client, and delay the client's start.
+// Don't use `import` here. It would load everything that these modules export, such as a WebSocket client, and delay
+// the client's start.
 const { createServer: createHttpServer } = process.getBuiltinModule('node:http')
 const { createServer: createHttpsServer } = process.getBuiltinModule('node:https')
 

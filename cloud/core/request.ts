@@ -131,7 +131,7 @@ function signedOut(): Refusal {
 
 function parseBody(text: string): Record<string, any> {
   if (text === '') return {}
-  // Some callers declare JSON as plain text. So the first character decides.
+  // Some callers declare JSON as plain text. So the first character of the body shows whether it is JSON.
   if (!/^\s*[[{]/.test(text)) return Object.fromEntries(new URLSearchParams(text))
   try {
     return JSON.parse(text)

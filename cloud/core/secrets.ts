@@ -14,9 +14,9 @@ export const HOST_NAMES = {
 } as const
 
 export interface Secrets {
-  /** Base64 of 32 bytes that client and service share. */
+  /** The key with which client and service encrypt texts for each other: 32 bytes in base64. */
   cipherKey: string
-  /** Base64 of 32 bytes that nobody else knows. */
+  /** The key from which the service derives its own secrets: 32 bytes in base64. */
   serviceKey: string
   certificate: string
   privateKey: string
@@ -28,7 +28,8 @@ const YEAR_MS = 365 * 86_400_000
 export async function loadSecrets(file: string): Promise<Secrets> {
   const known = readPrivate(file, areSecrets)
   if (known) return known
-  // This package is loaded only here, since it takes long to load, and each data folder needs it only once.
+  // The package that makes certificates is loaded only here. Loading it takes long, and each data folder needs it only
+  // once.
   const { generate } = await import('selfsigned')
   const names = ['localhost', ...Object.values(HOST_NAMES), `*.${HOST_NAMES.storage}`]
   const { cert, private: privateKey } = await generate([{ name: 'commonName', value: HOST_NAMES.drive }], {

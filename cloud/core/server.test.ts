@@ -105,7 +105,8 @@ describe('answers to requests', () => {
     const from = (site: string) => ({ body: { text: site }, headers: { 'sec-fetch-site': site } })
     expect((await caller.send('POST', '/notes', from('cross-site'))).status).toBe(403)
     expect((await caller.send('POST', '/notes', from('same-origin'))).status).toBe(200)
-    // Another site can also open this address in a window. The browser treats that as the user's own wish.
+    // Another site can also open this address in a window. The browser treats that as the user's own wish, so the
+    // service must refuse such a request, too.
     const opened = { headers: { 'sec-fetch-site': 'none', 'sec-fetch-mode': 'navigate' } }
     expect((await caller.send('GET', '/notes', opened)).status).toBe(403)
     const { data } = (await caller.get('/notes')).body

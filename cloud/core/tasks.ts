@@ -165,8 +165,8 @@ export class Tasks {
 
   private finishPlayed(id: string, work: () => void): void {
     try {
-      // The refused request still ends with an answer, so its transaction is stored. The savepoint undoes what was
-      // changed before the refusal.
+      // The task's refusal doesn't undo the transaction of the request. So a savepoint undoes what the task has changed
+      // before the refusal.
       this.db.attempt(work)
     } catch (error) {
       if (!(error instanceof Refusal)) throw error

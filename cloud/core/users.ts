@@ -152,8 +152,8 @@ export class Users {
   }
 
   /**
-   * Adds a function for another kind of membership. It returns how large a user's files may be with this membership, or
-   * 0 if the user doesn't have it.
+   * Adds a function for a membership other than that of the drive. It returns how large a user's files may be with this
+   * membership, or 0 if the user doesn't have it.
    */
   onLargestFile(limit: (uid: string) => number): void {
     this.otherLimits.push(limit)

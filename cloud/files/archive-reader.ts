@@ -63,7 +63,10 @@ class FileReader extends Reader<FileHandle> {
   }
 }
 
-/** An archive may not say how its names are encoded. Names that aren't valid UTF-8 mostly come from Chinese systems. */
+/**
+ * Some archives don't say how their names are encoded. Names that aren't valid UTF-8 are read in the Chinese encoding,
+ * since most of them come from Chinese systems.
+ */
 function decodeName(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)

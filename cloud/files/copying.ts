@@ -42,7 +42,7 @@ export function* copying(
   const folders = new Map<string, Found>()
   const found: Found[] = []
   let size = 0
-  // If the task continues after a restart, the owner may have deleted some of the files.
+  // Leave out what the owner has deleted meanwhile. This can happen if the task continues after a restart.
   const listed = fids.filter(fid => tree.alive(fromUid, fid)).map(fid => tree.below(fromUid, fid))
   for (const entries of listed) {
     for (const { fid, pdir_fid, file_name, file_type } of entries) {

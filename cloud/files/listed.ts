@@ -1,11 +1,14 @@
 import type { Database } from '../core/database.ts'
 
-/** The SQL condition of the indexes for lists. A query can only use these indexes if it contains this condition. */
+/**
+ * The SQL condition of the indexes by which files are listed. A query can only use these indexes if it contains this
+ * condition.
+ */
 export const LISTED = 'is_listed = 1 AND bin = 0 AND file_type = 1'
 
 /**
- * Adds new files to the indexes for lists, many at a time. Adding them one by one would take longer than all the rest
- * of an upload. Call this before a query that uses `LISTED`.
+ * Adds new files to the indexes by which files are listed, many at a time. Adding them one by one would take longer
+ * than all the rest of an upload. Call this before a query that uses `LISTED`.
  */
 export function listNewFiles(db: Database): void {
   db.run(

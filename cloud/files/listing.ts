@@ -30,7 +30,7 @@ const ORDER = { ...FILE_ORDER, file_type: 'file_type', category: 'category' }
 /** Folders that have changed within this time count as recently changed. */
 const RECENT_MS = 7 * 86_400_000
 
-/** Some tabs show pictures of several origins. These are the origins for each such tab. */
+/** Some tabs in the client show pictures of several origins. These are the origins for each such tab. */
 const ORIGINS: Record<string, string[]> = { SAVE_AS_ALL: ['SAVE_AS_ALL', 'SAVE_AS', 'TRANSFER_SAVEAS'] }
 
 /**

@@ -2,7 +2,7 @@ import { Refusal } from '../core/answers.ts'
 
 export const LONGEST_NAME = 250
 
-/** Some systems can't store all of these names. They are allowed, since the drive stores the files of any device. */
+/** Accepts names that some systems can't store, since the drive keeps the files of any device. */
 export function checkName(name: string): string {
   const tooLong = name.length > LONGEST_NAME && [...name].length > LONGEST_NAME
   if (name.trim() === '' || tooLong || /[/\u0000-\u001f\u007f]/.test(name)) {

@@ -113,8 +113,8 @@ export async function encodePicture(picture: Picture, quality: number): Promise<
 const [SHORT, LONG, RATIONAL] = [3, 4, 5]
 
 /**
- * Adds the original size to a smaller picture, as Exif data, so that browsers report it. They only do so if the
- * resolution fits as well: on paper, the smaller picture must be as large as the original at 72 dots an inch.
+ * Adds the original size to a smaller picture, as Exif data, so that browsers report it. Browsers ignore this size
+ * unless the resolution fits: on paper, the smaller picture must be as large as the original at 72 dots an inch.
  */
 export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buffer {
   const numbers = (...values: number[]) => {

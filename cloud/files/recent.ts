@@ -114,7 +114,8 @@ export function registerRecent(cloud: Cloud, files: Files): void {
   })
 
   cloud.drive('GET /1/clouddrive/behavior/file/list', ({ uid, query }) => {
-    // The id ends in a fixed number. The part before it changes when the record grows.
+    // A record's id ends in a fixed number. The part before this number changes when the record grows, so it is
+    // ignored.
     const id = Number(textField(query, 'record_id').split('-').at(-1))
     const record = db.get<RecentRecord>('SELECT * FROM recent_records WHERE id = ? AND uid = ?', id, uid)
     if (!record) throw new Refusal(14007, 'no such record')

@@ -12,7 +12,7 @@ const DEEP_DAYS = 10
 
 const ORDER = {
   move_recycle_at: 'move_recycle_at',
-  // Entries leave the bin in the order in which they were deleted. So sorting by either time gives the same order.
+  // Entries leave the bin in the order in which they were deleted. So the time of the deletion gives the right order.
   move_deep_recycle_at: 'move_recycle_at',
   file_name: 'name_key',
   size: 'size',

@@ -51,8 +51,8 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     const fids: string[] = []
     for (const row of db.all<FirstRow>(firstRows(sort, files.tree.listed()), uid, filesLeft)) {
       if (isWanted(row.file_name)) fids.push(row.fid)
-      // The query returned only the first files of each category. After this many files, the next file of a category
-      // could be missing.
+      // The query returned only a limited number of files of each category. After as many files in all, the next file
+      // of a category could be missing, so the search ends.
       if (fids.length === end || (row.file_type === 1 && --filesLeft === 0)) break
     }
     if (fids.length < end) return undefined

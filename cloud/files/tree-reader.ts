@@ -55,7 +55,9 @@ export class TreeReader {
     return row?.fid
   }
 
-  /** Adds new files to the indexes for lists, and returns the SQL condition that a query needs to use these indexes. */
+  /**
+   * Adds new files to the indexes by which files are listed. Returns the SQL condition that a query needs to use them.
+   */
   listed(): string {
     listNewFiles(this.db)
     return LISTED
@@ -106,7 +108,10 @@ export class TreeReader {
       .map(({ fid, file_name }) => ({ fid, file_name }))
   }
 
-  /** An entry and all below it. `dir` is the path to the row's folder, beginning with the entry's own name. */
+  /**
+   * An entry and all below it. `dir` is the path of the folder that contains a row. This path begins with the name of
+   * the topmost entry.
+   */
   subtree(uid: string, fid: string): (FileRow & { dir: string })[] {
     const top = this.need(uid, fid)
     const rows = [{ ...top, dir: '' }]

@@ -11,7 +11,7 @@ import { TreeReader } from './tree-reader.ts'
  * New names are added to the search index this many at a time. Adding a single name takes as long as storing its file.
  */
 const NAMES = 100
-/** New files are added to most of the other indexes this many at a time. */
+/** New files are added to the indexes by which files are listed this many at a time. */
 const LISTS = 500
 
 const COLUMNS = [

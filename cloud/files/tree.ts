@@ -32,7 +32,7 @@ interface NewFile extends FileFacts {
   risk_type?: number
   /** "suffix" by default. */
   clash?: Clash
-  /** The id that was promised to the sender; a new one by default. */
+  /** The id that the uploading client already knows; a new one by default. */
   fid?: string
 }
 

@@ -83,7 +83,10 @@ const PAGE = webPage({
     article.append(Object.assign(document.createElement('a'), { href: '/list/content/' + encodeURIComponent(fid), download: file_name, textContent: '下载' }))
   }
   const cannotShow = file => offerFile(file, '此文件暂不支持在线预览，请下载后查看。 ')
-  /** Old Chinese texts have an encoding of their own: read as UTF-8, most of what isn't ASCII is broken. */
+  /**
+   * Old Chinese texts aren't in UTF-8. If most characters outside of ASCII are broken when read as UTF-8, the text is
+   * read in the old encoding.
+   */
   function decode(bytes) {
     const [first, second] = new Uint8Array(bytes)
     if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
@@ -100,7 +103,7 @@ const PAGE = webPage({
   async function showText(file, src) {
     const answer = await fetch(src, file.size > MOST ? { headers: { Range: 'bytes=0-' + (MOST - 1) } } : {})
     if (!answer.ok) return cannotShow(file)
-    // A document arrives as its whole text, which is never cut.
+    // Only the status shows whether the text was cut. For office documents, the whole text comes in any case.
     const isCut = answer.status === 206
     add('pre', { textContent: decode(await answer.arrayBuffer()).replace(isCut ? /\\ufffd$/ : '', '') })
     if (isCut) offerFile(file, '文件较大，仅显示开头部分，请下载后查看全文。 ')
@@ -126,7 +129,8 @@ const PAGE = webPage({
       const video = add('video', { src, controls: true, autoplay: true })
       const refuse = () => { video.remove(); cannotShow(file) }
       video.addEventListener('error', refuse)
-      // A film without a width has pictures that the browser can't decode. Only its sound would play.
+      // If the browser can't decode the pictures of a film, the film has no width. Only its sound would play, so the
+      // film is offered as a download.
       video.addEventListener('loadedmetadata', () => video.videoWidth || refuse())
     } else if (file.format_type === 'application/pdf') add('iframe', { src: src + '/' + encodeURIComponent(file.file_name), title: file.file_name })
     else if (/^text\\/|json|xml/.test(file.format_type)) await showText(file, src)

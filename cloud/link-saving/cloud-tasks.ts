@@ -34,7 +34,7 @@ export interface CloudTask {
   error_msg: string
   created_at: number
   updated_at: number
-  /** The time at which the download of a known resource ends. */
+  /** For magnet links and torrents: the time at which the download ends. */
   ends_at: number
   is_deleted: number
 }
@@ -200,7 +200,7 @@ export class CloudTasks {
     this.cloud.db.onceStored(() => this.run({ ...task, status: 1, updated_at: now, ends_at }))
   }
 
-  /** The time at which the download of a known resource ends if it begins now. */
+  /** The time at which the download of a magnet link or torrent ends if it begins now. */
   endOf(link: string, now = Date.now()): number {
     return now + (this.catalogue.find(link)?.seconds ?? 5) * 1000
   }

@@ -104,7 +104,8 @@ function toThisMachine({ tls }: Cloud): RequestOptions & { ca: string } {
   return {
     agent: false,
     ca: tls.cert,
-    // All names of the cloud's own sites lead to this machine. A look-up could lead to another machine.
+    // The cloud's own sites are always on this machine. So their names aren't looked up, since the answer could be
+    // another machine.
     lookup: (_name, { all }, found) => {
       const addresses = [
         { address: '127.0.0.1', family: 4 },

@@ -63,7 +63,10 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
     return { data: saves.reply(task), metadata }
   }
 
-  /** `save_path` begins below the root. The folder picker shows the root as "我的文件". */
+  /**
+   * `save_path` begins below the root. It may contain the name that the folder picker shows for the root, "我的文件", which
+   * is removed here.
+   */
   function saveFolder(uid: string, body: Record<string, any>, standard: string): string {
     const path = textField(body, 'save_path', standard).replace(/^我的文件(\/|$)/, '')
     return tree.ensureFolder(uid, ROOT, path)

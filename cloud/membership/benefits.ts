@@ -11,7 +11,10 @@ interface Benefit {
   ended: 0 | 1
 }
 
-/** Extra space for a limited time. A user can get it only once from each source. */
+/**
+ * Extra space for a limited time. `source` says what the user got it for, such as the first sign-in. A user gets space
+ * only once for each `source`.
+ */
 export class Benefits {
   private readonly cloud: Cloud
 
@@ -34,7 +37,7 @@ export class Benefits {
     return this.cloud.db.get('SELECT * FROM benefits WHERE uid = ? AND source = ?', uid, source)
   }
 
-  /** Undefined if the user has already got space from this source. */
+  /** Undefined if the user has already got space for this `source`. */
   give(uid: string, source: string, capacity: number, days: number): Benefit | undefined {
     const now = this.cloud.now()
     const added = this.cloud.db.run(

@@ -29,7 +29,7 @@ export class DriveShop implements Shop {
     this.cloud = cloud
     this.orders = orders
     this.coupons = coupons
-    // The client's header uses one of these two endpoints, and the cashier uses the other.
+    // The price tag in the client's header uses GET, and the cashier uses POST.
     const offer = (request: CloudRequest) => ({ data: this.offer(request), timestamp: cloud.now() })
     cloud.drive('GET /1/clouddrive/products/sold/scene', offer)
     cloud.drive('POST /1/clouddrive/products/sold/scene', offer)

@@ -68,7 +68,7 @@ export function registerMembership(cloud: Cloud): void {
     })
   }
 
-  /** The place in the client from which the cashier opens with a special header; "" for none. */
+  /** If the cashier is opened from this place in the client, it shows a special title; "" for none. */
   const headerEntry = cloud.settings.define('cashier_header', '')
   cloud.drive(
     'GET /aggregation/home',

@@ -225,7 +225,7 @@ describe('awards of extra space', () => {
     headers: { 'content-type': 'application/json', 'x-u-content-encoding': 'wg' },
   })
 
-  it('gives the extra space of an activity, and takes it back', async () => {
+  it('gives the extra space that a promotion offers, and takes it back', async () => {
     const caller = cloud.signIn()
     const list = async () => (await caller.get('/1/clouddrive/activ/right/list', { act_id: '' })).body
     const [right] = (await list()).data
@@ -310,7 +310,7 @@ it('sells memberships of the fast transfer', async () => {
   expect((await order(caller, wish, '/1/fast/member/pc/preorder')).body.code).toBe(33006)
 })
 
-it('returns the header of the cashier that the operator has switched on', async () => {
+it('returns the special title of the cashier when the operator has switched it on', async () => {
   const read = async () => (await cloud.guest.get('/aggregation/home')).body
   expect(await read()).toMatchObject({ data: [{ data: { list: [] } }] })
   await cloud.steer.post('/settings', { cashier_header: 'download_speed' })

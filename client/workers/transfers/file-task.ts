@@ -69,7 +69,8 @@ export abstract class FileTask extends BaseTask {
   }
 
   /**
-   * Begins the count with the bytes that are safely stored. All others are transferred again, and must not count twice.
+   * Begins the count of transferred bytes with those that are safely stored. All others are transferred again, and must
+   * not count twice.
    */
   protected countFromProgress(): void {
     this.doneSize = Math.round((this.size * this.progress) / 100)
@@ -88,8 +89,8 @@ export function isCancel(error: any): boolean {
 }
 
 /**
- * Whether the storage has given no valid answer at all. After a restart, its stored address may be outdated, and may
- * even belong to another program.
+ * Whether the storage has given no valid answer at all. After a restart of the client, the stored address of the
+ * storage may be outdated, and may even belong to another program.
  */
 export function isUnanswered({ name, status }: BizError): boolean {
   return name.startsWith('QBS_ERROR') && !status

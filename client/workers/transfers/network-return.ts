@@ -66,8 +66,8 @@ export class NetworkReturn {
   private async look(): Promise<void> {
     const isThere = await isServiceThere()
     this.timer = undefined
-    // The pause also grows if the service answers. If a firewall blocks only the storage, the tasks fail again and
-    // again, and must not be resumed too often.
+    // The pause before the next check also grows if the service answers. If a firewall blocks only the storage, the
+    // tasks fail again and again, and must not be resumed too often.
     this.pause = Math.min(this.pause * 2, LONGEST_PAUSE_MS)
     const kinds = Object.entries(this.waiting) as [TransferKind, Map<string, Set<string>>][]
     if (kinds.every(([, folders]) => folders.size === 0)) return

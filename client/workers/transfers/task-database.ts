@@ -31,7 +31,8 @@ const CREATED = "coalesce(json_extract(record, '$.createTime'), 0)"
 
 const TASK_ORDER = `CREATE INDEX task_created ON task (kind, ${CREATED})`
 
-// One entry for each version. Never change an entry that has been released.
+// The steps from each version of the tables to the next. Never change a released step, since existing databases don't
+// repeat it.
 const MIGRATIONS = [
   `CREATE TABLE task (
      id TEXT PRIMARY KEY,
@@ -321,7 +322,7 @@ export class TaskDatabase {
   }
 }
 
-/** Reads a task. The row's own id counts, since a task with another id could never be deleted. */
+/** Reads a task. Its id is taken from the row: if the record contained another id, the task could never be deleted. */
 function readRecord({ id, record }: { readonly id: string; readonly record: string }): StoredTask {
   const found = JSON.parse(record)
   if (typeof found !== 'object' || found === null) throw new SyntaxError(`This is not a record: ${record}`)

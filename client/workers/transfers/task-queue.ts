@@ -9,7 +9,10 @@ interface QueueLimits {
   readonly isForLarge?: boolean
 }
 
-/** The most bytes that short tasks may have together. Such tasks are sent quickly, and mostly wait for answers. */
+/**
+ * Tasks for small files take no place in the queue, up to this many bytes together. They are sent quickly, and mostly
+ * wait for answers.
+ */
 const SHORT = 1024 ** 2
 /**
  * The most tasks that can wait for an answer without taking a place in the queue. There must be a limit, since the
@@ -128,7 +131,7 @@ function countWaiting(tasks: readonly BaseTask[], most: number): number {
   let bytes = 0
   let waiting = 0
   for (const { isSent, size } of tasks) {
-    // As long as the size is unknown, it is 0.
+    // A size of 0 may mean that the size is still unknown.
     const isShort = size > 0 && bytes + size < SHORT
     if (isShort && !isSent) bytes += size
     if (isSent || isShort) waiting++

@@ -30,7 +30,7 @@ export async function ask<T = unknown>(method: string, path: string, body?: obje
       headers: { 'x-control-token': token },
       body: body && JSON.stringify(body),
     }).catch(() => undefined))
-  // A restarted cloud refuses this token, since it has a new one.
+  // After a restart, the cloud refuses the token of this page. So the page can't be used any more.
   if (!answer || answer.status === 403) {
     hasEnded = true
     document.querySelector('main')!.inert = true

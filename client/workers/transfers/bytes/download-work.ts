@@ -113,8 +113,8 @@ async function fetchIntoFolder(
     return from < fileSize ? receive(file, paths, order, work) : { received: 0, fileSize, version }
   })
   if (secondName) return { ...state, path: secondName }
-  // The file's time identifies the task. By this time, the client finds the file again if it is killed before it has
-  // stored the name.
+  // The file's time contains a number that stands for the task. If the client is killed before it has stored the file's
+  // name, the next start finds the file by this number.
   setTime(tempPath, Math.floor(Date.now() / 1000) + (port.isSimple ? 0 : (mark + 0.5) / 1e6))
   return { ...state, path: finalPath ? null : await moveByLink(port, order) }
 }
@@ -301,8 +301,8 @@ function checkAnswer(answer: TransferAnswer, { from, to, fileSize, version }: Fe
   if (answer.status === 206) {
     const range = /^bytes (\d+)-(\d+)\/(\d+|\*)$/.exec(answer.headers['content-range'] ?? '')
     if (Number(range?.[1] ?? Number.NaN) !== from) throw wrongAnswer('another range than asked for')
-    // This is the length of the range in the file, even if the storage keeps the file compressed. If a proxy has
-    // compressed the answer, "content-length" has another value or is missing.
+    // "content-range" counts the bytes of the file itself, even if the storage keeps the file compressed. If a proxy
+    // has compressed the answer, "content-length" has another value or is missing.
     const length = Number(range![2]) + 1 - from
     const isEncoded = Number.isNaN(size) && answer.headers['content-encoding'] !== undefined
     if (isEncoded || (size >= 0 && size !== length)) throw wrongAnswer('a range in another form')
@@ -339,7 +339,8 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /**
- * Creates an empty temporary file. Throws if the file should already contain bytes of an earlier attempt (`needed`).
+ * Creates an empty temporary file. Throws if an earlier attempt had stored bytes already (`needed`), since these are
+ * lost.
  */
 async function create(port: FilePort, order: Place, needed: number): Promise<PortFile> {
   if (needed > 0) throw lost(order.tempPath)

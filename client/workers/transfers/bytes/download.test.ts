@@ -499,7 +499,7 @@ describe.runIf(process.getuid?.() === 0)('in a folder that other users can chang
     rmSync(join(folder, 'album'))
     service.trouble = () => {
       if (existsSync(join(folder, 'aside'))) return false
-      // Puts the unfinished file into the other folder, too, so that the download could continue there.
+      // Puts the unfinished file also where the stranger's link will lead, so that the download could continue there.
       const [unfinished] = readdirSync(join(folder, 'album')) as [string]
       renameSync(join(folder, 'album'), join(folder, 'aside'))
       linkSync(join(folder, 'aside', unfinished), join(elsewhere, unfinished))

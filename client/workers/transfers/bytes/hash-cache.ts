@@ -23,7 +23,10 @@ const MOST_STORED = 500
 
 const DIGITS = { sha1H: /^[0-9a-f]{40}$/, md5H: /^[0-9a-f]{32}$/ }
 
-/** Computes both hashes of a big file during its upload. It also keeps their states at the start of each part. */
+/**
+ * Computes the SHA-1 and the MD5 of a big file during its upload. It also keeps the state of both hashes at the start
+ * of each part.
+ */
 export class HashCache {
   private readonly file: LocalFile
   private readonly partSize: number
@@ -34,7 +37,7 @@ export class HashCache {
   private readonly sent = new Set<number>()
   /** Both hashes have been computed up to the start of this part. */
   private newest = 1
-  /** Parts up to this number are not hashed again. */
+  /** The part at which this attempt continues to hash the file. */
   private readonly begin: number
   private hashInfo: FileHashes | undefined
   /** If the file has changed since parts of it were sent: the hashes of the earlier content. */
@@ -88,7 +91,7 @@ export class HashCache {
 
   /**
    * Called when the storage has received a part. The hash state before this part can then be deleted, unless it is the
-   * newest.
+   * newest: the next attempt continues from there.
    */
   remove(partNumber: number): void {
     this.sent.add(partNumber)

@@ -61,8 +61,8 @@ export async function openFilePort(source: FilePortSource | undefined): Promise<
 const ENTRIES_AT_ONCE = 64
 
 /**
- * Returns a number that stands for the disk of a file. All files in a folder have the same number, so if one doesn't
- * answer, the others aren't tried.
+ * Returns a number that stands for the disk of a file. All files in a folder have the same number. So if the disk
+ * doesn't answer for one of them, the others aren't tried.
  */
 export function diskOf(path: string): number {
   let number = 1

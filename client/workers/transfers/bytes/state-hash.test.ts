@@ -7,7 +7,7 @@ import type { HashOrders } from './orders.ts'
 import { openNative, openPortable } from './state-hash.ts'
 import { ThreadPool } from './thread-pool.ts'
 
-it.each(['sha1', 'md5'] as const)('a %s begun in native code can end in portable code', async algorithm => {
+it.each(['sha1', 'md5'] as const)("native and portable code continue each other's %s", async algorithm => {
   const bytes = randomBytes(1_000_000)
   const ways = [await openNative(algorithm), await openPortable(algorithm)]
   for (const first of ways) {

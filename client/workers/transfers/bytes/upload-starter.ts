@@ -69,8 +69,8 @@ export class UploadStarter {
     const { file } = this.job
     const sending = file.size < BIG_FILE_BYTES ? this.formUpload() : this.uploadAllPart()
     await sending.catch(async error => {
-      // The storage got other bytes than expected. So the file has probably changed, which only its change time may
-      // show.
+      // The storage got other bytes than expected, so the file has probably changed. Its size and modification time may
+      // still be the same, so its change time is compared, too.
       if (OTHER_BYTES.includes(error.code)) checkSame(await local('stat', stat(file.path)), file)
       throw error
     })

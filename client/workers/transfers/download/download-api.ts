@@ -89,7 +89,8 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
     signal,
   })
   const task_id = data?.task_id
-  // Without an id, the client could never find out when the listing is complete.
+  // The service lists the folder in a task. Without the task's id, the client could never find out when the list is
+  // complete.
   if (!task_id) throw new BizError({ code: 'UNEXPECT_RES', where: path, tips: '获取文件失败' })
   const gap = gapOf(metadata?.tq_gap, 500)
   for (let index = 0; ; index++) {
@@ -98,7 +99,7 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
       params: { task_id, retry_index: index },
       signal,
     })
-    // With an unknown status, this loop would never end.
+    // An unknown status counts as a failure. Otherwise this loop might never end.
     const isKnown = Object.values<unknown>(EServerTaskStatus).includes(job.status)
     if (!isKnown || job.status === EServerTaskStatus.fail) throw new BizError({ tips: '获取文件失败' })
     if (job.status === EServerTaskStatus.finish) {

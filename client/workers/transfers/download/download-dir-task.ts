@@ -91,8 +91,8 @@ export class DownloadDirTask extends DirTask {
   protected async list(signal: AbortSignal): Promise<void> {
     const { database } = this.context
     let hasFiles = this.isListed
-    // The next step creates a test file. If the client is killed meanwhile, only the stored record shows which test
-    // file to delete.
+    // The next step creates a file to find out whether the disk ignores upper and lower case. If the client is killed
+    // meanwhile, only the stored record shows which file to delete.
     await database.whenWritten()
     const places = new LocalFolders(await ignoresCase(this.probePath))
     if (this.isListed) {
@@ -114,8 +114,8 @@ export class DownloadDirTask extends DirTask {
       if (signal.aborted) return
       if (batch.length === 0) {
         if (hasFiles) return
-        // Without this error, the task would disappear without a message. If the user starts the task again, the folder
-        // is listed again.
+        // No file can be downloaded. Without an error, the task would disappear without a message. If the user starts
+        // the task again, the folder is listed again.
         this.isListed = false
         throw new BizError({ tips: '没有可下载文件', level: EErrorLevel.Level1 })
       }

@@ -227,7 +227,7 @@ export class DownloadFileTask extends FileTask {
   private transfer(signal: AbortSignal): Promise<ResultPair<DownloadResult>> {
     return retryNTimes(
       async (previous: BizError | undefined) => {
-        // A failure of the local disk can't be solved by another connection.
+        // Another connection can't solve a failure of the local disk, so there is no further attempt.
         if (previous?.name === 'IoError') throw Object.assign(previous, { breakRetry: true })
         this.requestType = previous ? 'qbs' : 'sorlix'
         this.sorlixError = previous

@@ -86,7 +86,7 @@ export class LocalFolders {
 
 /**
  * Whether the disk takes "Photos" and "photos" for the same name, as most USB sticks do. To find out, this creates the
- * file `probe` for a moment. The file may exist already, if the client was killed then.
+ * file `probe` for a moment. If the client was killed during an earlier test, the file exists already.
  */
 export async function ignoresCase(probe: string): Promise<boolean> {
   await writeFile(probe, '', { flag: 'wx' }).catch(() => {})
