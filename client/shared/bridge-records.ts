@@ -30,7 +30,7 @@ export interface ClickRecord {
 
 export interface SqlCall {
   readonly dbId: string
-  /** An SQL statement. Without it, `parameters` must be given. */
+  /** An SQL statement. Either this or `parameters` must be given. */
   readonly sql?: string
   /** Names a table and what to do with it, instead of an SQL statement. */
   readonly parameters?: OrmRequest
@@ -122,7 +122,7 @@ export interface ServerWorkerError {
   readonly message: string
 }
 
-/** Times in ms since 1970; -1 as long as the helper server has not started. */
+/** How the helper server started and works, for monitoring. Times are in ms since 1970, and -1 before the start. */
 export interface ServerWorkerPerformance {
   readonly startTime: number
   readonly initedTime: number

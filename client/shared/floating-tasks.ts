@@ -37,7 +37,7 @@ export interface FloatingTasksPayload {
 }
 
 export interface FloatingLogRecord {
-  /** "2101" is a click, "2201" an exposure. */
+  /** "2101" is a click. "2201" means that something was shown. */
   readonly event_id: string
   readonly arg1: string
   readonly params: Readonly<Record<string, string>>

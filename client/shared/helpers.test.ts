@@ -52,7 +52,7 @@ describe('functions that measure time', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
 
-  it('locks a key until its time is over or it is unlocked, even if the clock is set back', () => {
+  it('locks an action until its time is over or it is unlocked, even if the clock is set back', () => {
     const locked = () => getActLock('k').locked
     expect([locked(), locked()]).toEqual([false, true])
     vi.advanceTimersByTime(1500)
@@ -123,7 +123,7 @@ describe('web addresses', () => {
     expect(isUrlLike(text)).toBe(isAddress)
   })
 
-  it('recognises addresses between blanks, and one-word hosts after a scheme', () => {
+  it('recognises an address with blanks around it, and a host of one word after a scheme', () => {
     const texts = [' a.test/x ', 'http://nas:5000/', 'http://nas now', 'https://']
     expect(texts.map(isUrlLike)).toEqual([true, true, false, false])
   })

@@ -16,7 +16,10 @@ interface TickerOptions {
   readonly onListenerError?: (error: unknown) => void
 }
 
-/** One clock for many parts. It stands still while nobody listens, and a listener that throws doesn't stop others. */
+/**
+ * One clock for everything that a page or thread does regularly. It stands still while nobody listens, and a listener
+ * that throws doesn't stop others.
+ */
 export class Ticker extends Emitter<TickerEvents> {
   private readonly warnWhenLate: boolean
   private clock: ReturnType<typeof setInterval> | undefined

@@ -16,8 +16,11 @@ export interface UpdaterStatus {
   readonly refusedVersion?: string
 }
 
-/** The service's settings for all clients. */
+/** The part of the service's settings that the updater needs. */
 export interface UpdaterConfig {
-  /** Versions whose update service is broken. "all" stands for all versions. */
+  /**
+   * Versions of the client whose update service is broken, so that the client updates itself. "all" stands for all
+   * versions.
+   */
   readonly updaterDamageVerList?: readonly string[]
 }

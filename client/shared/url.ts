@@ -1,4 +1,4 @@
-/** In threads, `location` is missing. */
+/** Threads use this file, too, but only pages have a `location`. */
 const page = globalThis as { location?: { href: string; protocol: string } }
 
 export function parseUrlQuery(url: string): Record<string, string> {

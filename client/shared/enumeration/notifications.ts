@@ -14,7 +14,7 @@ export const NotificationType = {
   unzipError: 'unzipError',
   /** A link or share link was copied. */
   clipboard: 'clipboard',
-  /** Transfers that wait for a user who has been away. */
+  /** Reminds a user who has been away of saved videos. */
   inactiveTransfer: 'inactiveTransfer',
   speedupDownloadFinish: 'speedupDownloadFinish',
   speedupDownloadError: 'speedupDownloadError',

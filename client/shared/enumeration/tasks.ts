@@ -1,4 +1,4 @@
-/** State of a transfer task. The numbers are stored in both task databases. */
+/** State of a transfer task. The numbers are stored in the databases of transfers and of backups. */
 export const ETaskStatus = {
   NEW: 0,
   INIT: 1,

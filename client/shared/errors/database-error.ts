@@ -23,7 +23,7 @@ export const EWorkerError = {
 export type EWorkerError = (typeof EWorkerError)[keyof typeof EWorkerError]
 
 /**
- * Doesn't extend `Error`, since pages would get an `Error` without its additional fields. The static methods also
+ * Doesn't extend `Error`, since an `Error` loses its additional fields on the way to a page. The static methods also
  * accept the plain record that a page gets.
  */
 export class DatabaseError {

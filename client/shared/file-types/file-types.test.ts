@@ -56,7 +56,7 @@ describe('file types of drive files', () => {
   })
 })
 
-it('film.mp4(1) still has the icon of a video', () => {
+it('a copy such as film.mp4(1) has the icon of a video', () => {
   expect(getIconTypeByFormat({ fileName: 'film.mp4(1)' })).toBe('video')
 })
 

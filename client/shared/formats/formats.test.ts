@@ -52,7 +52,7 @@ it.each([
   expect(getExpiryText(time + left, kind, time)).toBe(text)
 })
 
-it('formats the fields of a local file, and unescapes HTML', () => {
+it('writes the fields of a local file as text, and turns HTML escapes into characters', () => {
   const file = { size: 1536, duration: 3725.4, updated_at: time, file_name: 'a' }
   const fields = ['size', 'duration', 'updated_at', 'file_name', 'md5']
   expect(fields.map(name => formatLocalField(name, file))).toEqual([

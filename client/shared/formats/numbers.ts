@@ -16,7 +16,7 @@ function magnitudeOf(bytes: number): number {
   return magnitude
 }
 
-/** 1536 gives "1.5KB", and 2 ** 40 gives "1T". Without `shorten`, they give "1.5KB" and "1TiB". */
+/** 1536 gives "1.5KB". 2 ** 40 gives "1T", or "1TiB" without `shorten`. */
 export function formatSize(size: number, shorten = true): string {
   const bytes = Math.max(0, Number(size) || 0)
   const magnitude = magnitudeOf(bytes)
@@ -41,7 +41,7 @@ export function convertSize(bytes: number, unit = 'KB'): number {
   return toFixedRound(bytes / 1024 ** SIZE_UNITS.indexOf(unit), 2)
 }
 
-/** The standard deviation of all values, after each was divided by `scale`. */
+/** The standard deviation of the values, in larger units: a `scale` of 1024 turns bytes into KiB. */
 export function standardDeviation(values: readonly number[], scale = 1): number {
   if (values.length === 0) return 0
   const scaled = values.map(value => value / scale)

@@ -28,7 +28,7 @@ it.each([
   expect(getLinkFileName(link)).toBe(name)
 })
 
-it('finds no file name in a link that was wrapped 20 times', () => {
+it('finds no file name in a link that was encoded 20 times as a thunder link', () => {
   let link = 'http://a.test/b.mp4'
   for (let depth = 0; depth < 20; depth++) link = thunder(link)
   expect(getLinkFileName(link)).toBe('')
@@ -56,7 +56,7 @@ it.each([
   },
   { why: 'with brackets around several words', text: '( 看 a:1)a:2', links: ['看', 'a:1', 'a:2'] },
   { why: 'with a closing bracket that was never opened', text: 'a:1) )', links: ['a:1)'] },
-])('splits a text $why', ({ text, links }) => {
+])('returns the pieces of a text $why', ({ text, links }) => {
   expect(splitLinks(text)).toEqual(links)
 })
 

@@ -7,7 +7,7 @@ export interface UrlDetectTask {
   readonly download_url: string
   /** The page that led to the link. */
   readonly origin_url: string
-  /** The result contains this value unchanged. */
+  /** Data from the service, which gets it back unchanged with the result. */
   readonly video_knowledge: Readonly<Record<string, unknown>>
   /** The service wants the hashes of these segments of a playlist, by their positions. */
   readonly ts_hash_required_indices: readonly number[]

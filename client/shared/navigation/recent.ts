@@ -41,10 +41,7 @@ export function getActionText(action: string): string | undefined {
   return Object.hasOwn(RECENT_ACTION_TEXTS, action) ? RECENT_ACTION_TEXTS[action] : undefined
 }
 
-/**
- * Names of the devices from which a file can come. Other apps of the operator send their own name in front:
- * "VEMLO_ANDROID".
- */
+/** Names of the devices from which a file can come. Some apps put a name in front: "VEMLO_ANDROID". */
 const FILE_SOURCE_DEVICE_NAMES: Readonly<Record<string, string>> = {
   ANDROID: 'Android',
   IPHONE: 'iPhone',

@@ -268,7 +268,7 @@ describe('requests to the drive service', () => {
     expect(await tryDriveRequest({ url: `${base}/x`, timeout: 30 })).toMatchObject([{ code: 'NET_ERROR' }])
   })
 
-  it('gives a cancelled request the silent error level, and never repeats it', async () => {
+  it('never repeats a cancelled request, and marks its error as one to ignore', async () => {
     const controller = new AbortController()
     answers = [() => controller.abort()]
     const pair = await tryDriveRequest({ url: `${base}/x`, retry: 3, signal: controller.signal })

@@ -1,4 +1,4 @@
-/** Settings that the operator gives to some users for a limited time, without an A/B test. */
+/** Settings that the operator of the drive service gives to some users for a limited time, without an A/B test. */
 import {
   groupsOf,
   isGreyGroup,
@@ -33,7 +33,10 @@ export function getResourceData(key: string, map: MaybeMap): ResourceGroup[] | n
   return isHitThisResource(key, map) ? groupsOf(key, map) : null
 }
 
-/** Returns the items of the first group outside of A/B tests. Null if no such group applies at present. */
+/**
+ * Returns the items of a setting, from its first group that belongs to no A/B test. Null if no such group applies at
+ * present.
+ */
 export function getGreyResourceConfig(key: string, map: MaybeMap): ResourceItem[] | null {
   return getResourceData(key, map)?.find(isGreyGroup)?.items ?? null
 }

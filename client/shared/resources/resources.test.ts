@@ -53,7 +53,7 @@ it.each([
   ['1', true, true],
   ['', true, true],
   ['0', undefined, false],
-])('whether the flag "%s" matches %s: %s', (flag, value, matches) => {
+])('whether an item with the flag "%s" is meant for users whose flag is %s: %s', (flag, value, matches) => {
   expect(matchFlag(flag, value)).toBe(matches)
 })
 

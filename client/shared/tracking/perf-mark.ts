@@ -64,7 +64,7 @@ class PerfMarkStore {
     this.entries.push([source, marks])
   }
 
-  /** Returns the latest time recorded under this name. The first list that has the name counts. */
+  /** Returns the latest time under this name, from the first list that has the name. */
   findEntry(name: string): PerfMark | undefined {
     for (const [, marks] of this.entries) {
       const found = marks.findLast(mark => mark.name === name)
@@ -80,7 +80,7 @@ class PerfMarkStore {
     const [start, end] = [this.findEntry(from)?.startTime, this.findEntry(to)?.startTime]
     if (!start || !end) return 0
     if (end > start) return Math.ceil(end - start)
-    // This is no fault if both steps fall into the same millisecond. So only developers see the line.
+    // Both steps may fall into the same millisecond, which is no fault. So only developers see this line of the log.
     logger.error(`perf-mark: from(${from}=${start}) to(${to}=${end})`)
     return 0
   }

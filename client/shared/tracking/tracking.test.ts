@@ -229,7 +229,7 @@ describe('sending monitoring records', () => {
     third.start({ http, runtime: 'page', deviceId: 'device', storage })
     expect(await send(third)).toEqual([100])
 
-    // The clock was a day ahead when the rates came.
+    // The clock was a day ahead when the rates came, so they no longer count.
     vi.setSystemTime(Date.now() - 86_400_000)
     expect(await send(third)).toEqual([2, 100])
 

@@ -21,7 +21,7 @@ export interface TaskRecord {
   readonly status: ETaskStatus
   readonly nodeType: ETaskNodeType
   readonly taskType: ETaskType
-  /** True for a child of a folder task that has not been started yet, or that has ended. */
+  /** True for a child of a folder task that is only in the database: it has not been started yet, or has ended. */
   readonly raw: boolean
   /** True if nothing had to be transferred, since the drive had the content already. */
   readonly flashFinish: boolean
@@ -40,7 +40,7 @@ export interface TaskRecord {
   /** Bytes a second, measured. */
   readonly instSpeed: number
   readonly avgSpeed: number
-  /** Always 0, since pages show only measured speeds. */
+  /** Always 0, since the client adds nothing to the measured speeds. */
   readonly randSpeed: 0
   /** Seconds. */
   readonly remainDownloadTime?: number
