@@ -4,8 +4,8 @@ export const PARTNER_CHANNEL = 'vemlopan@brimo'
 export const APP_CHANNEL_KEY = 'global:appch'
 
 /**
- * Returns the channel of this build. If the build has none, returns `stored`: the channel of the first installation.
- * If nothing is stored yet, the caller must store `toStore`.
+ * Returns the distribution channel of the client. This is the channel of this build or, if the build has none,
+ * `stored`: the channel of the first installation. If nothing is stored yet, the caller must store `toStore`.
  */
 export function resolveAppChannel(
   stored: unknown,

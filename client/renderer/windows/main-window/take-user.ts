@@ -3,9 +3,8 @@ import { userStorage } from '../../foundation/user-info-cache.ts'
 import { dispatch } from '../../store/index.ts'
 
 /**
- * Stores the id of the window's user before the service has answered, since caches are read by this id. The main
- * process has put it into the page's address. If the stored record belongs to another user, it is from an earlier
- * sign-in, and is removed.
+ * Stores the id of the window's user without waiting for the service, since caches are read by this id. The page's
+ * address contains the id. A stored record of another user is left from an earlier sign-in, and is removed.
  */
 export function takeUser(): void {
   const cached = userStorage.getInfo()?.uid

@@ -6,7 +6,7 @@ import { describeNotice, speedRemark } from './notice-types.ts'
 
 const MIB = 1024 ** 2
 
-it('turns only the emphasis in a subtitle into markup', () => {
+it('shows all tags in a subtitle as text, except for emphasis', () => {
   const text = '发现 <em>3</em> 个<img src=x onerror=alert(1)>'
   expect(renderToStaticMarkup(withEmphasis(text))).toBe(
     '发现 <em>3</em> 个&lt;img src=x onerror=alert(1)&gt;',

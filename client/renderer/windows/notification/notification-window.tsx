@@ -60,7 +60,7 @@ function useNotice(): NoticeView | undefined {
       if (payload.type === NotificationType.receivingFile) {
         records = newestFirst((payload.bizParams?.receivingFile ?? []).filter(Boolean))
         entries = await fetchFidListData(records)
-        // Ignore this answer if more files have arrived meanwhile, since a later answer may have come first.
+        // Ignore this answer if more files have arrived meanwhile. The answer about all files may already be shown.
         if (payload !== latest) return
         if (entries.length === 0) {
           closeNotice()

@@ -68,7 +68,7 @@ export function saveErrorText(error: any, isSVip: boolean): string {
   const texts = Object.hasOwn(TEXTS, String(code)) ? TEXTS[code] : undefined
   if (texts) return (isSVip && texts[1]) || texts[0]
   if (error instanceof ParseTaskError) return error.message
-  // If a request got no answer, the error contains a text for users. Other unexpected errors contain none.
+  // Among all other errors, only the one of a request without an answer contains a text for users.
   return (code === 'NET_ERROR' && error.tips) || '保存失败'
 }
 

@@ -3,7 +3,7 @@ import { OptionItem } from './option-item.tsx'
 
 interface FolderSettingProps {
   readonly path: string
-  /** The problem with the folder. As long as there is one, the option is hidden. */
+  /** The problem with the folder. As long as there is one, the option to use the folder without asking is hidden. */
   readonly problem?: string | undefined
   readonly label: string
   readonly checked: boolean

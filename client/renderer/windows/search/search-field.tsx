@@ -18,8 +18,8 @@ interface SearchFieldProps {
 
 export function SearchField({ input, text, placeholder, hasPreset, ...on }: SearchFieldProps) {
   return (
-    // The field is a label, so a click anywhere in it sets the focus. When a double click opens the search, its second
-    // click lands beside the input.
+    // The field is a label, so that a click anywhere in it sets the focus into the input. This also helps after a
+    // double click in the header: the first click opens this field, and the second lands beside the input.
     <label className="search-field">
       <Glyph name="search" />
       <input

@@ -23,7 +23,7 @@ export function expectPayment(): void {
 
 /**
  * Call this when the cashier closes, and when the page has loaded. The user may still be paying by phone, although the
- * cashier no longer checks the order. So this asks for the membership whenever the user returns to the window.
+ * cashier no longer checks the order. So this loads the memberships again whenever the user returns to the window.
  */
 export function followPayments(): void {
   end()

@@ -6,7 +6,7 @@ import brandPicture from './pictures/brand.svg'
 /** Loaded only when needed: the player is large, and few users look at the animation. */
 const preloadLottie = () => import('../../../animation-player/index.ts')
 
-/** The animation stops after it has played this often. Users who scan the code leave the box open for long. */
+/** The animation stops after this many rounds: users leave the box open for long, and each round costs work. */
 const ROUNDS = 3
 /** A higher frame rate would look the same, but cost twice the work. */
 const FRAMES_A_SECOND = 30

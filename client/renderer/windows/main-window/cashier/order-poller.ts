@@ -145,8 +145,8 @@ export class OrderPoller {
   }
 
   /**
-   * Takes an answer about the order. `found` is false after the order has expired. Answers about fast transfers don't
-   * have this field.
+   * Takes the service's answer about the order. `found` is false after the order has expired. Answers about orders for
+   * fast transfers lack this field, so it is ignored for them.
    */
   private take({ found, status }: OrderStatus): void {
     const { option, events } = this

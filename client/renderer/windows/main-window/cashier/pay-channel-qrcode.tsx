@@ -26,7 +26,7 @@ export function PayChannelQrcode({ product, payType, icon }: PayChannelQrcodePro
   useCashier(state => state.product.coupons)
   const held = getUserSubscribeStr(product, user)
   const choice = getChoice(product, payType)
-  // Each choice of product and payment type has its own key, so this is never the payment code of another choice.
+  // Each choice of product and payment type has its own key. So the payment code of another choice is never shown here.
   const code = useSyncExternalStore(payTree.subscribe, () => payTree.getCode(choice.key))
 
   const order = useEffectEvent(() => (held ? payTree.leave() : payTree.select(choice.key, choice)))

@@ -42,7 +42,7 @@ it.each([
   ['a coupon that no longer exists', used, 'ALIPAY_SIGN', {}, 25, 19.9],
   ['a discount on fast transfers for one payment app', fast, 'WEIXIN', {}, 19.9, 9.9],
   ['fast transfers paid with the other app', fast, 'ALIPAY', {}, 19.9, 15.9],
-])('finds the price with %s', (_, product, payType, known, price, realPrice) => {
+])('finds the price of a product with %s', (_, product, payType, known, price, realPrice) => {
   expect(getPriceInfo(getProductData(product, payType), payType, known)).toEqual({ price, realPrice })
 })
 

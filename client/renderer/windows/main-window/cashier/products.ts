@@ -103,7 +103,7 @@ export function getCouponEndTime(product: CashierProduct, coupons: ProductCoupon
   return Number(getUseableCoupon(product, coupons)?.coupon.expired_at) || undefined
 }
 
-/** The texts of the campaign that a coupon belongs to. They are only used if none is missing. */
+/** The texts of the campaign that a coupon belongs to. Undefined if the service has left one of them out. */
 export function getProdCouponAcm(
   product: CashierProduct,
   coupons: ProductCoupons,

@@ -20,7 +20,7 @@ const STATUS: Readonly<Record<number, ETaskStatus>> = {
   [EServerTaskStatus.pause]: ETaskStatus.CANCEL,
 }
 
-/** Empty values for fields that only transfers have. */
+/** Fields that every task must have, although only uploads and downloads use them. */
 const NO_TRANSFER = {
   pid: '',
   path: '',

@@ -158,7 +158,7 @@ it('retries all failed tasks, even those that are not loaded yet', async () => {
   expect(tasks.every(({ status }) => status === 1)).toBe(true)
 })
 
-it('never reports success if the service has refused', async () => {
+it('never reports success if the service has refused to remove or retry a task', async () => {
   tasks = [task('a', 3)]
   await store.dispatch.cloudTask.restore()
   refused = ['task/delete/all', 'task/status']

@@ -7,7 +7,7 @@ const file = { fid: '1', file_name: 'a.txt', file_type: 1, size: 3, pdir_fid: '0
 const risky = { ...file, fid: '2', risk_type: ERiskType.HIGH }
 const nameless = { fid: '3' }
 
-it('leaves out files that are forbidden or lack data', () => {
+it('leaves out forbidden files, and files without a name', () => {
   const { infos, incomplete, isRefused } = sortForDownload([file, risky, nameless])
   expect(infos).toMatchObject([{ fid: '1', file_name: 'a.txt', dir_fid: '0' }])
   expect(incomplete).toMatchObject([{ fid: '3' }])

@@ -68,7 +68,7 @@ export function VersionHistoryModal({
         fid={fid}
         onRestored={() => {
           hasRestored.current = true
-          // If the user has closed the dialog before the service answered, report the restored version now.
+          // `onRestored` is usually called when the dialog closes. If the service answers only after that, call it now.
           if (isLeft.current) onRestored?.()
         }}
       />

@@ -11,7 +11,7 @@ vi.mock('#shared/env-config.ts', () => ({ envConfig: { enableFloatWindow: true }
 vi.mock('../../../foundation/bridge.ts', () => ({ bridge: { invoke } }))
 vi.mock('../../../store/index.ts', () => ({ store: { getState: () => state, subscribe: () => () => {} } }))
 
-it('shows the floating ball at once when it is switched on again, even if no list is loaded', async () => {
+it('shows the floating ball at once when it is switched on again, without waiting for a list of files', async () => {
   vi.stubGlobal('requestIdleCallback', setImmediate)
   const user = { uid: '1', memberInfo: { member_type: 'NORMAL' }, userInfo: {} } as unknown as UserState
   state.user = user

@@ -12,8 +12,8 @@ import { dispatch, store, useSelector } from '../../../store/index.ts'
 import './guides.css'
 
 /**
- * The storage key under which this page counts how often each guide was closed. Guides for new users have a key of
- * their own. If the page shows such a guide, all its guides use that key.
+ * The storage key under which this page counts how often each guide was closed. A page with guides for new users counts
+ * all its guides under a key of its own.
  */
 let countKey = UID_GUIDE_STATE
 

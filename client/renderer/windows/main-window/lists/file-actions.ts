@@ -132,7 +132,7 @@ export function nameInPlace(record: DriveFile, name: string, askAgain: () => voi
   naming = renameFile(record, name, successText).then(isOver => (isOver ? forgetNew(record) : askAgain()))
 }
 
-/** From now on, a new name for this folder counts as a renaming, even if the folder has kept its default name so far. */
+/** From now on, analytics count a new name as a renaming, even if the folder still has its default name. */
 export function forgetNew({ fid }: DriveFile): void {
   unnamed.delete(fid)
 }

@@ -6,7 +6,7 @@ import { isFolderList } from '../../../store/lists/file-model-state.ts'
 import { isFolderPlace } from '../../../store/lists/recent-loaders.ts'
 import type { ListControl } from './list-control.ts'
 
-/** Lists that can contain an uploaded file from any folder. */
+/** Lists that show files from all folders. Every upload can change them. */
 const ACROSS_FOLDERS: readonly string[] = [
   EListType.RECENT,
   EListType.IMG,

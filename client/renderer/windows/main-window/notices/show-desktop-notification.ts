@@ -62,7 +62,7 @@ function describeTask(task: TaskRecord) {
   const isFolder = nodeType === ETaskNodeType.DIR
   const isPlainFolder = isFolder && taskType !== ETaskType.BACKUP
   return {
-    // The icon of a file follows from its name. That doesn't work for folders.
+    // The icon of a file follows from its name. Folders have an icon of their own.
     icon: isPlainFolder
       ? FILE_TYPE_ICONS.folder
       : getTaskIcon({ fileName: name, nodeType, formatType, taskType }),

@@ -29,7 +29,7 @@ const levelList: readonly string[] = [
 const LOWEST_LEVEL = 3
 /** Prompts that follow an action of the user, and so have no daily limit. */
 const whiteList: readonly string[] = ['share_list', 'backup_sniffing']
-/** Prompts that are counted for each user and activity. */
+/** Prompts about promotions of the service. Each promotion is counted separately, for each user. */
 const uidRosterList: readonly string[] = ['activity']
 
 const SHOWS_A_DAY = 3

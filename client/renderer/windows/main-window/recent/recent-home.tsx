@@ -33,7 +33,7 @@ const CATEGORY_WORDS: Readonly<Record<string, string>> = {
   music: 'audio',
 }
 
-/** Each visit of the page begins with all kinds of files. The other two filters stay as they were. */
+/** Each visit begins with all kinds of files. The filters for devices and pictures stay as they were. */
 function startQuery(): RecentQuery {
   recentSettingsStore.saveRecentQuery({ q_cat: '' })
   return recentSettingsStore.getRecentQuery()

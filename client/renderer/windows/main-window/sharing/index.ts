@@ -24,7 +24,7 @@ const openCopiedLink = (text: unknown) => dispatch.share.reopenModal(String(text
 const FastMyShare = later(async () => (await import('./mine/my-shares-screen.tsx')).FastMyShare)
 const MyShareDetail = later(async () => (await import('./mine/my-share-detail.tsx')).MyShareDetail)
 
-// This dialog is opened by its name, since it must wait until other prompts have closed.
+// This dialog must wait until other prompts have closed. `../prompts/` then opens it by its name.
 defineDialog(
   SHARE_LIST,
   later(async () => (await import('./open/share-link-modal.tsx')).ShareLinkModal),

@@ -42,7 +42,7 @@ export function DropSection({ className, onPaths = askWhere, hasMask = true, chi
       onDragEnter={over}
       onDragOver={over}
       onDragLeave={leave}
-      // Listen in the capture phase, since an element inside may handle the drop itself.
+      // Listen in the capture phase: an element inside may handle the drop itself, and then keeps the event.
       onDropCapture={() => setOver(false)}
       onDrop={drop}
     >

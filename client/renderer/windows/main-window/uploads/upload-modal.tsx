@@ -126,7 +126,7 @@ function useStillThere(where: readonly { readonly fid: string }[], visible: bool
       isCurrent = false
     }
   }, [where, visible])
-  // Ignore the result if the user has set another folder meanwhile.
+  // `gone` may be a folder that was set earlier. Then it says nothing about the present one.
   return gone !== where
 }
 

@@ -5,7 +5,7 @@ import type { FileList } from '../use-file-list.ts'
 import { currentSort } from '../views/table-header.tsx'
 import './sort-menu.css'
 
-/** Lists that show the type of each file. */
+/** Lists that can be sorted by the type of the files. */
 const WITH_TYPES: readonly string[] = [EListType.ALL, EListType.SAVE, EListType.RECENT_SUBTYPE]
 
 const fieldsOf = (listType: string): SortField[] => [

@@ -10,7 +10,7 @@ interface CheckBoxProps {
   readonly onTick?: () => void
 }
 
-/** A click on a check box leaves the keyboard focus where it is. But it ends the editing of a name. */
+/** A click on a check box doesn't move the keyboard focus there. But it ends the editing of a name. */
 function keepFocus(event: MouseEvent): void {
   event.preventDefault()
   const { activeElement } = document

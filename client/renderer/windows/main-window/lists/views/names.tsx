@@ -46,7 +46,7 @@ export function SearchedName({ record }: NameProps) {
   )
 }
 
-/** Marks a folder of the drive that has changed, or that a tip is about. */
+/** Marks a folder of the drive that has changed. Some folders also have a tip that says what they contain. */
 export function AllFilesMark({ record }: NameProps) {
   const isChanged = useSelector(({ file }) => file.all.recentUpdateFolders?.includes(record.fid) ?? false)
   const tip = useSelector(({ tips }) => tips.file_tips[record.fid])

@@ -3,7 +3,7 @@ import type { ListControl } from '../list-control.ts'
 
 const EDITABLE = 'input, textarea, select, [contenteditable=true]'
 
-/** Dialogs and menus of the whole window. They may stay in the page after they were closed. */
+/** Dialogs and menus of the whole window. Closed ones may still be in the page, but invisible. */
 const LAYERS = '[aria-modal=true], .ant-dropdown, .ant-popover'
 
 const isLayerOpen = () => [...document.querySelectorAll(LAYERS)].some(layer => layer.checkVisibility())

@@ -11,8 +11,8 @@ export function filesOf(pages: Pages): DriveFile[] {
 }
 
 /**
- * Whether all chosen files are loaded. If the whole folder is chosen, this is certain only if the folder has a single
- * page. Between two requests, the owner may have changed the folder, which moves files to other pages.
+ * Whether all files that the user has selected are loaded. For a whole folder, this is certain only if the folder has a
+ * single page. Between two requests, the owner may have changed the folder, which moves files to other pages.
  */
 export function isComplete({ isAll, marked }: Choice, pages: Pages, lastPage: number): boolean {
   if (isAll) return lastPage <= 1

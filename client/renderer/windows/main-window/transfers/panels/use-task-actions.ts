@@ -12,7 +12,7 @@ import { isDownload, isFolderTask } from '../rows/task-texts.ts'
 import { askAndRemove } from './bulk-task-actions.tsx'
 
 const SPOT = { c: 'function', d: 'transfer' }
-/** The report says whether a folder contains a film. At most this many of its files are checked for that. */
+/** Analytics get the kind of a folder's content. At most this many files are checked to find it out. */
 const LOOKED_AT = 500
 
 interface PanelActions extends TaskActions {
