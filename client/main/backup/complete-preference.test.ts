@@ -5,7 +5,7 @@ import type { Main } from '../main.ts'
 import { completePreference, type SystemPaths } from './complete-preference.ts'
 import { backup } from './index.ts'
 
-it('finds the present paths of backed-up folders, but never takes the home folder for the desktop folder', async () => {
+it('finds where the backed-up folders are now, and never backs up the whole home folder', async () => {
   const paths = { home: '/', desktop: '/', documents: import.meta.dirname, downloads: '/nowhere' }
   const pathOf: SystemPaths = name => paths[name]
   const stored = { documentsBackup: { enable: true, setting: { path: '/once', fileTypes: ['pdf'] } } }

@@ -52,7 +52,8 @@ function withDefaults(type: EBackupType, setting: BackupSetting = {}): BackupSet
 }
 
 /**
- * Returns the present path of this kind of folder. `chosen` is the path that the settings contain for a chat program.
+ * Returns the present path of the folder for this type of backup. `chosen` is the path that the settings contain for a
+ * chat program.
  */
 function folderOf(type: EBackupType, chosen: string | undefined, pathOf: SystemPaths): string {
   if (SYSTEM_BACKUP_TYPES.includes(type)) {

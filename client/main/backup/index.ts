@@ -23,8 +23,8 @@ export const backup = (main: Main) => {
   const office = createOfficeChannel(main, addin)
 
   /**
-   * Installs the add-in for the office programs. The user isn't asked, since office documents can only be backed up
-   * through the add-in.
+   * Installs the add-in for the office programs, unless the user has switched off the backup of office documents. This
+   * backup only works through the add-in.
    */
   async function installAddin(addin: OfficeAddin): Promise<void> {
     await wait(INSTALL_AFTER_MS, null, { ref: false })
@@ -54,7 +54,7 @@ export const backup = (main: Main) => {
           const stored = stores.getBackupPreference()
           if (!stored) return undefined
           const complete = await completePreference(stored, name => shell.system.path(name))
-          // If the settings have changed meanwhile, or another user has signed in, the folders are looked up again.
+          // Look the folders up again if the settings have changed in between, or another user has signed in.
           if (!isSame(stored, stores.getBackupPreference())) continue
           if (!isSame(complete, stored)) stores.setBackupPreference(complete)
           void transfers.setBackup({ preference: complete })

@@ -109,7 +109,7 @@ export class OfficeAddin {
     const { run, identity } = this.parts
     const about = { v_dll: LIBRARIES[0]! }
     const variables = { VQX_OFFICE_DLL_REGISTER_TYPE: identity }
-    // Waits for all processes, even if one fails. None of them may still run when this function returns.
+    // Wait for every `regsvr32` process, even if one fails. None of them may still run when this function returns.
     const ends = await Promise.allSettled(
       this.libraries.map(path => run('regsvr32', ['/s', ...options, path], variables)),
     )

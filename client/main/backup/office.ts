@@ -36,7 +36,7 @@ export function createOfficeChannel(main: Main, addin: OfficeAddin | null): Offi
       const { text } = await transfers.call('callOffice', { operation, args })
       const answer: OfficeAnswer = decode(typeof text === 'string' ? text : new TextDecoder().decode(text))
       const [error, value] = answer
-      // If another user has signed in meanwhile, their settings must not change.
+      // If another user has signed in while the engine was working, that user's settings must not change.
       if (!error && operation === 'handleofficeBackupRealtime' && transferUserOf(main) === user) {
         stores.setBackupPreference({ officeBackup: { enable: true, setting: value } })
         void transfers.setBackup({ preference: stores.getBackupPreference() ?? {} })

@@ -32,8 +32,8 @@ export const appHandlers = ({ shell, applicationManager, windowManager, dbManage
       log.log('app.logout')
       await applicationManager.triggerLogout()
       events.emit('signed-out')
-      // The databases begin to close before the windows do. Later, the next user may have signed in, and their
-      // databases would be closed instead.
+      // Begin to close the databases before the windows. Once the windows are closed, the next user may have signed in,
+      // and their databases would be closed instead.
       const closed = dbManager.startOrStopDB({ isLogout: true })
       await windowManager.closeAllChildWin()
       await closed

@@ -7,7 +7,7 @@ import { bridgeDispatcher } from './dispatcher.ts'
 
 const caller = { windowId: 3, viewId: 0, page: 'index.html' }
 
-it('passes the calling page to the handler, and refuses names that every object has, such as "constructor"', () => {
+it('passes the calling page to the handler, and refuses a method without a handler, even if it is called "constructor"', () => {
   const asked: unknown[] = []
   const dispatch = bridgeDispatcher({
     'app.close'() {

@@ -46,7 +46,7 @@ it('reports the first text, and each later text that differs from the last one',
   }
 })
 
-it('never reads the clipboard twice at the same time, and tries again when a program does not answer', async () => {
+it('never reads the clipboard twice at the same time, and tries again if the program that owns the text does not answer', async () => {
   watcher().start()
   await answer('before')
   change()

@@ -270,8 +270,8 @@ export class DbManager {
   }
 
   /**
-   * Opens the databases again after a thread has ended by itself. Otherwise backups would stand still until the next
-   * sign-in.
+   * Opens the databases again after a thread has ended by itself. Backups need their database, and would otherwise stop
+   * until the next sign-in.
    */
   private reopen(): void {
     if (this.openFor === null) return

@@ -6,12 +6,13 @@ export const databases = ({ dbManager }: Main) =>
   ({
     name: 'databases',
     handlers: {
-      // The answer is already serialised for the page, but the type of the handlers expects a plain value.
+      // The answer is already serialised for the page. It needs a cast, since the type of the handlers expects a plain
+      // value.
       'db:sqlCall': request => dbManager.sqlCall(request) as never,
     },
     async quit() {
       await dbManager.startOrStopDB({ isLogout: true, logoutReason: 'shutdown' })
-      // The client doesn't wait for these reports. They are sent while its windows close.
+      // Don't wait for the reports to monitoring. They are sent while the client's windows close.
       void flushMonitoring()
     },
   }) satisfies Capability

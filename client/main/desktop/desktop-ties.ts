@@ -43,8 +43,8 @@ export interface DesktopTies {
   hasLostOpenAtLogin?(): Promise<boolean>
   setOpenAtLogin(on: boolean): Promise<void>
   /**
-   * Gives the desktop a name for the client's small windows, which aren't in the task bar. Missing on systems that
-   * don't need it.
+   * Adds an entry by which the desktop knows the name of the client's small windows, which aren't in the task bar.
+   * Missing on systems that don't need it.
    */
   nameAside?(): Promise<void>
   /** True if a shortcut should be offered: there is a desktop, but no file on it starts the client. */

@@ -105,7 +105,7 @@ it.each([
   expect(changes).toEqual(isLost ? [true] : [])
 })
 
-it('the client appears among the drives after the first sign-in, and its switch shows the real state', async () => {
+it('the client appears among the drives after the first sign-in, and the switch for this shows whether it worked', async () => {
   const stores = storesWith(defaultSettingGlobal)
   let isShown = false
   let isLocked = false

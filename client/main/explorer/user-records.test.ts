@@ -32,7 +32,7 @@ it('counts the visits to a page for each day', () => {
   expect(pages.list().map(({ count }) => count)).toEqual([0, 0, 1])
 })
 
-it('keeps only the last page of a redirect, and does not change earlier visits to the other pages', () => {
+it('when a page redirects, records only the last page, and keeps earlier visits to the first one', () => {
   const pages = new VisitedPages(memoryFile())
   const shown = () =>
     pages.list().map(({ url, count }) => `${url.slice('https://a.example'.length)} ${count}`)

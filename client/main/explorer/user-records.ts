@@ -19,8 +19,8 @@ export function createUserRecords({ shell, stores, kravo }: Pick<Main, 'shell' |
     return file
   }
   /**
-   * Encrypts and decrypts the bookmarks on this computer. Other users of the computer can't read the key, since it is
-   * in the settings' folder.
+   * Encrypts and decrypts the bookmarks on this computer. The key lies in the settings' folder, which other users of
+   * the computer can't open.
    */
   const cipher = () => {
     let key = stores.kvStore.get(KEY)
@@ -63,7 +63,7 @@ export function createUserRecords({ shell, stores, kravo }: Pick<Main, 'shell' |
       const badge = (stores.userInfoHolder.getUserInfo() as { userInfo?: { mobilekps?: unknown } }).userInfo
         ?.mobilekps
       await user.bookmarks.fetch(String(badge ?? ''))
-      // If another user has signed in meanwhile, they must not see these bookmarks.
+      // If another user has signed in while the service was asked, they must not see these bookmarks.
       return current()?.uid === user.uid ? user.bookmarks.list() : []
     },
   } satisfies Capability['handlers']

@@ -46,7 +46,7 @@ it('does not count a helper as started when it ends before its first message', a
   expect(sent).toEqual([])
 })
 
-it('answers requests of the helper, and keeps its first errors for the windows', async () => {
+it('answers requests of the helper, and keeps its first errors until a window asks for them', async () => {
   const sent = start(
     `const ask = name => process.send({ type: 'bridge', data: { name, params: { x: 1 }, timestamp: 7 } })
     process.on('message', message => process.send({ type: 'error', data: message }))

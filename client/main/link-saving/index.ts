@@ -29,7 +29,7 @@ export const linkSaving = (main: Main) => {
         try {
           const { status, headers, cancel } = await network.publicHttp.stream({ url, timeout: SIZE_MS })
           cancel()
-          // The length of an error page says nothing about the file.
+          // Ignore the length of an error page, since it says nothing about the file.
           return status >= 200 && status < 300 ? Number(headers['content-length']) || 0 : 0
         } catch {
           return 0

@@ -83,7 +83,7 @@ export const monitoring = ({
         c3: processId,
         c4: window.isFocused(),
         c5: wasLoading,
-        // The page itself is never audible. Sound is played by web views, which have processes of their own.
+        // Whether the page was playing sound. Only web views play sound, and they have processes of their own.
         c6: false,
         c7: window.isVisible() && !window.isMinimized(),
       }

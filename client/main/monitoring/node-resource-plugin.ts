@@ -7,7 +7,7 @@ const LAUNCH = { everyMs: 5000, samples: 6 } as const
 const RUNNING = { everyMs: 60_000, samples: 5 } as const
 /** The number of samples after which the client counts as started. */
 const LAUNCH_SAMPLES = 24
-/** With fewer samples, for example after the computer has slept, the figures mean nothing. */
+/** A report needs at least this many samples. If the computer goes to sleep earlier, nothing is reported. */
 const LEAST_SAMPLES = 4
 
 const WITH_MAXIMUM = ['wl_rss', 'wl_m_cpu', 'wl_cpu', 'wl_t_cpu', 'wl_t_wss', 'wl_m_wss_max', 'wl_t_wss_max']

@@ -74,7 +74,7 @@ export class SysStatsLogger {
     clearInterval(this.timer)
     let count = 0
     this.timer = setInterval(() => {
-      // The figures of each period include the last sample of the period before.
+      // It takes a moment to collect a sample. So the last sample of a period counts for the next period.
       void this.collect()
       if (++count < ticks) return
       count = 0

@@ -3,7 +3,7 @@ import { NotificationType } from '#shared/enumeration.ts'
 import type { WindowManager } from '../windows/window-manager.ts'
 import { type NotificationRequest, NotificationWindows } from './notification-windows.ts'
 
-/** A window manager with one notice window at a time. `close` closes this window, like the user or a sign-out. */
+/** A window manager with one notice window at a time. `close` closes it, as the user or a sign-out would. */
 function windowsFor(shown: NotificationType[]) {
   let ask = (_isAsking: boolean) => {}
   const dialogs = {

@@ -21,9 +21,9 @@ export interface NotificationRequest extends SubWindowRequest {
 const MERGEABLE_NOTIFICATION_TYPES: readonly NotificationType[] = [NotificationType.receivingFile]
 
 /**
- * Shows one notice at a time. Newly received files are added to an open notice about received files. If another notice
- * is open, they wait until it has closed. All other notices that come meanwhile are dropped, since they would be
- * outdated.
+ * Shows one notice at a time. While a notice is open, other notices are dropped, since they would be outdated later.
+ * Only notices about received files are kept: they are added to an open notice about received files, or shown after any
+ * other notice.
  */
 export class NotificationWindows {
   private readonly windowManager: WindowManager

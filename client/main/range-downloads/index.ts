@@ -8,12 +8,12 @@ import { NetworkLog } from './network-log.ts'
 import { RangeDownloads } from './range-downloads.ts'
 
 /**
- * Writes downloads straight into files, so that large files need no memory in a page. Can also log the requests of the
- * main process.
+ * Writes downloads straight into files, so that large files need no memory in a page. Also logs the requests of the
+ * main process when a page asks for it.
  */
 export const rangeDownloads = ({ shell, stores, events, windowManager }: Main) => {
   const dataDir = shell.system.path('userData')
-  /** The files and folders that the user has chosen in dialogs since the client started. */
+  /** The files and folders that the user has chosen in dialogs since the client started. Pages may write there. */
   const chosen = new Set<string>()
   events.on('files-chosen', paths => {
     for (const path of paths) chosen.add(path)

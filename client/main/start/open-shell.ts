@@ -15,7 +15,7 @@ import { getUA } from './user-agent.ts'
 
 export interface ClientShell {
   readonly shell: Promise<Shell>
-  /** Resolves when the browser has been started. Rejects if `shell` rejects. */
+  /** Resolves when the browser has been started. Rejects if the shell can't be opened. */
   readonly browserStarting: Promise<void>
   readonly pageMessages: PageMessageHub
   /**

@@ -60,7 +60,7 @@ it('merges the changes of two windows, and keeps them after a restart', async ()
   expect(sent.at(-1)).toEqual(['user:preference:change', expected])
 })
 
-it('uses defaults for missing groups of settings, and for missing link types', () => {
+it('uses defaults for missing groups of settings, and for missing kinds of links', () => {
   const stored = {
     permissionSwitch: { notificationEnable: false },
     registerUriSchemeSwitch: { magnet: false },

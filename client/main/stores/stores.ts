@@ -17,7 +17,7 @@ export const defaultBackupPreference: Readonly<BackupPreference> = {
   notice: { enable: true },
 }
 
-/** Closing a window only hides it, until one of these values is true. */
+/** Closing a window only hides it, unless the client is quitting or is about to install an update. */
 export const memoryStore = { willQuitApp: false, isReadyToQuitAndInstall: false }
 
 export interface UserInfo {

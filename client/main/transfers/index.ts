@@ -6,7 +6,8 @@ export const transfers = (main: Main) =>
   ({
     name: 'transfers',
     handlers: {
-      // The answer is already serialised for the page, but the type of the handlers expects a plain value.
+      // The answer is already serialised for the page. It needs a cast, since the type of the handlers expects a plain
+      // value.
       'transfer.call': (name, request) => main.transfers.call(name, request) as never,
     },
     start: () => followSession(main),

@@ -115,7 +115,7 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
 
   triggerLogout(): Promise<void> {
     return this.oneChangeAtATime(async () => {
-      // The service also removes these cookies, but only if it still knows the session.
+      // Remove the login cookies here. The service removes them, too, but only if it still knows the session.
       await removeLoginCookies(this.parts.shell.network.cookies)
       await this.updateLoginStatus()
       await this.showWin('login')
