@@ -33,8 +33,8 @@ export async function openDoors({ dataDir, port, localSites }: DoorOptions): Pro
 }
 
 /**
- * The addresses for the client's environment "local". All its other values, such as the feature switches, are in the
- * client.
+ * The addresses that the client uses in its environment "local". All other settings of this environment, such as the
+ * feature switches, are in the client.
  */
 function clientSettings({ drive, fast, pages, search, collect, browser }: Addresses) {
   return {

@@ -9,8 +9,8 @@ type Work = () => Promise<Answer | undefined>
 type Answers = Map<string, { at: number; answer: Promise<Answer | undefined> }>
 
 /**
- * Answers repeated writes. A client that got no answer sends its write again, and counts the attempts. The write is
- * carried out only once: later attempts get the answer to the first one, and wait for it if necessary.
+ * Answers repeated writes. A client that got no answer sends its write again, with the number of the attempt. The write
+ * is carried out only once: later attempts get the answer to the first one, and wait for it if necessary.
  */
 export class RepeatedWrites {
   private answers: Answers = new Map()

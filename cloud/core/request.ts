@@ -77,7 +77,9 @@ export class CloudRequest {
     return this.knownSession ?? undefined
   }
 
-  /** The caller's id for the list of the last requests. Empty if the endpoint didn't need to know the caller. */
+  /**
+   * The caller's id, for the list of requests that testers see. Empty if the endpoint didn't need to know the caller.
+   */
   get knownUid(): string {
     return this.knownSession?.uid ?? ''
   }

@@ -139,8 +139,8 @@ export class TaskDatabase {
 
   /**
    * Moves a child to another list: to its front if the child is finished, else to its end. With `canWait`, the change
-   * is written with the next one, or by `flush`. This is twice as fast for small files, but a crash can lose the
-   * change.
+   * is only written together with the next change, or by `flush`. This is twice as fast for small files, but a crash
+   * can lose the change.
    */
   moveChild(record: StoredTask, list: ChildList, canWait = false): Promise<void> {
     const text = JSON.stringify(record)

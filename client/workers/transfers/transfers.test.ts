@@ -636,7 +636,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('repeats the same request if the user paused the upload while the client was still checking the answer', async () => {
+  it('repeats the same request if the user paused the upload before the client had handled the answer', async () => {
     const asked: (string | undefined)[] = []
     const writes = new Set<string | undefined>()
     const request = async ({ headers }: { headers?: Record<string, string> }) => {
