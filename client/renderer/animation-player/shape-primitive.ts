@@ -36,8 +36,8 @@ const painted = <G extends new (...args: any[]) => Graphics>(Base: G) =>
     }
 
     /**
-     * Draws all paths at once. Otherwise places where they overlap would be darker, and holes would have to come in a
-     * certain order.
+     * Draws all paths at once. Otherwise they would be darker where they overlap, and could not cut holes into one
+     * another.
      */
     override _renderCanvas({ canvasContext }: CanvasRenderer): void {
       if (!this.style) return

@@ -64,8 +64,8 @@ export class TextureLayers {
 }
 
 /**
- * Calls `draw` while the renderer draws on a texture, which shows `frame` of the picture. Afterwards the renderer draws
- * on its former target again.
+ * Calls `draw` while the renderer draws on `texture`. `frame` is the part of the picture that the texture covers.
+ * Afterwards the renderer draws on its former target again.
  */
 export function drawInto(
   { batch, renderTexture, framebuffer }: Renderer,

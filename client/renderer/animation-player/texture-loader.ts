@@ -13,7 +13,6 @@ interface TextureLoaderOptions {
   readonly prefix?: string | undefined
   /** Whether loading begins at once; true by default. Otherwise call `load`. */
   readonly autoLoad?: boolean | undefined
-  /** How the renderer treats the pictures. */
   readonly textureOptions?: IBaseTextureOptions | undefined
 }
 

@@ -78,7 +78,7 @@ it('plays again after its end only when a segment is started', () => {
   expect(timeline.frame).toBe(8)
 })
 
-it('stays at the frame where it was stopped, and its waiting time stops too', () => {
+it('keeps its frame while it is stopped, and does not use up the pause before its first pass', () => {
   const { timeline, frames, events } = play({ infinite: true, wait: 500 }, [400])
   expect(timeline.goToAndStop(1000).frame).toBe(10)
   timeline.update(1000)

@@ -49,8 +49,8 @@ const encrypt = (record: object) =>
   bridge.invoke('kravo.encryption', { plainStr: JSON.stringify(record) }) as Promise<string>
 
 /**
- * Gets the space for signing in, which each user is given once. If the answer is lost, the next call returns the same
- * space again, so that the user learns of it. `exp` names the user's group in an A/B test.
+ * Claims the storage space that each user gets once for signing in. If the answer is lost, the next call returns the
+ * same award again, so that the user learns of it. `exp` names the user's group in an A/B test.
  */
 export async function takeLoginAward(claim: {
   readonly kps: string

@@ -53,7 +53,7 @@ export function listCloudTasks(
   return driveRequest({ url: url('current/list'), params, ...AGAIN })
 }
 
-/** Removes all tasks from a list. The saved files stay. */
+/** Removes all unfinished or all finished tasks, as `status` says. The saved files stay. */
 export async function clearCloudTasks(status: ECloudTaskListStatus): Promise<void> {
   const params = { task_type: LISTED, status }
   await driveRequest({ url: url('delete/all'), method: 'POST', params, ...AGAIN })

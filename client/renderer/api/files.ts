@@ -143,7 +143,7 @@ const CATEGORIES: Readonly<Record<string, string>> = {
 }
 
 interface CategoryRequest extends PageRequest {
-  /** A list type, or a category of the service. */
+  /** An `EListType`, or the name that the service has for a category. */
   category: string
   source?: readonly string[]
 }
@@ -191,7 +191,7 @@ interface NeighbourRequest {
   sort: string
   size: number
   curFid: string
-  /** The value of the current file in the field by which the list is sorted. */
+  /** The value by which the current file is sorted, for example its name. */
   curValue?: string | number
   direction: 'before' | 'after'
   format?: string
@@ -238,7 +238,10 @@ export function revertRevision(body: { fid: string; version: number }): Promise<
   return post('/1/clouddrive/file/revision/revert', body)
 }
 
-/** Continues tasks, with a password if they need one. Ends them if `opType` is 0. */
+/**
+ * Continues paused tasks of the service, such as unpacking an archive. `pwd` is the password that a task needs. If
+ * `opType` is 0, ends the tasks instead.
+ */
 export function updateServerTaskStatus({
   taskIds,
   opType,

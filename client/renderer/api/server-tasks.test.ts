@@ -5,7 +5,7 @@ import { pollAsyncTask, SingleWrites, type TaskReply, wrapWithAsyncTask } from '
 type Answer = { status: number } | { code: number } | 'lost' | 'bad gateway' | 'page of a proxy'
 
 let answers: Answer[]
-/** For each request for the status: its time in ms since the start, and its number. */
+/** When each request for the status was sent, in ms since the start, and its `retry_index`. */
 let polls: [at: number, index: string][]
 
 beforeEach(() => {

@@ -6,7 +6,9 @@ interface ShareControl {
   readonly share_control?: { readonly create_forbidden?: string }
 }
 
-/** Returns whether the user may share files. The result is empty if the service's answer doesn't say that. */
+/**
+ * Returns the service's rule on whether the user may share files. The result is empty if the reply contains no rule.
+ */
 export function pickShareControl({ metadata }: DriveReply): ShareControl {
   return metadata?.share_control ? { share_control: metadata.share_control } : {}
 }

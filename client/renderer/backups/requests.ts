@@ -14,7 +14,7 @@ interface Asking {
   readonly shouldToast?: boolean
   /** Whether the main window also shows the result in a dialog. */
   readonly needOpenSniffingSucc?: boolean
-  /** Called if the folder can't be backed up, so that the main window isn't even asked. */
+  /** Called if the folder can't be backed up. In this case the main window isn't asked. */
   readonly report: (failure: AddBackupFailure, path: string) => void
   readonly complain?: (text: string) => void
 }

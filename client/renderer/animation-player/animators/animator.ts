@@ -257,8 +257,8 @@ export class KeyframeAnimator extends Animator implements PropertyHolder {
   }
 
   /**
-   * Writes the values, except for ignored properties. If `of` is "scale", the value "x" stands for the property
-   * "scaleX".
+   * Writes the values, except for ignored properties. If `target` is the scale of an object, `of` is "scale", and the
+   * value "x" stands for the property "scaleX".
    */
   private write(target: object, values: Readonly<Record<string, number>>, of = ''): Pose {
     const written = Object.fromEntries(

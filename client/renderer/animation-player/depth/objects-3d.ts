@@ -16,8 +16,8 @@ export class Container3D extends Container {
 }
 
 /**
- * Projects each point (x, y) of `flat`. The result is (x, y, z, weight) for the renderer, and (x, y) for bounds and
- * pointers.
+ * Projects the points (x, y) in `flat`. Writes (x, y, z, weight) into `projected` for the renderer, and (x, y) on the
+ * screen into `seen` for bounds and pointers.
  */
 function project(
   { props: p }: Matrix4,

@@ -122,7 +122,10 @@ export class CameraTransform3D extends Transform3D {
   private readonly isOneNodeCamera: boolean
   private distance = -1
 
-  /** The null camera is in front of the middle of the scene. A camera with two nodes looks at its pivot. */
+  /**
+   * `isNullCamera`: the scene has no camera of its own, and is seen from in front of its middle. `isOneNodeCamera`: the
+   * camera looks straight ahead, and not at its pivot.
+   */
   constructor(size: Size, isNullCamera: boolean, isOneNodeCamera: boolean) {
     super()
     this.size = size
@@ -169,14 +172,12 @@ export class CameraTransform3D extends Transform3D {
   }
 }
 
-/**
- * The last id that was given to a followed transform. The ids count down from -1, which itself stands for "no parent".
- */
+/** The last id that a `FollowedTransform` has got. The ids count down from -2, since -1 stands for "no parent". */
 let followed = -1
 
 /**
- * The transform of a followed object, for an object with depth that follows it. The followed object may be flat, or in
- * another picture of the same space.
+ * Lets an object with depth follow another object. The other object may be flat, or in another picture of the same
+ * space.
  */
 export class FollowedTransform implements TransformAround {
   readonly worldTransform = new Matrix4()

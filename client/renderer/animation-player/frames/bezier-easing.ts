@@ -27,7 +27,8 @@ export function BezierEasing(x1: number, y1: number, x2: number, y2: number): Ea
       if (error > 0) high = t
       else low = t
       const next = t - error / slope(a, b, t)
-      // Where the curve is steep, the next guess may lie outside of the interval. Then take the middle of the interval.
+      // Where the curve is steep, the next estimate of `t` may lie outside of the interval. Then take the middle of the
+      // interval.
       t = next > low && next < high ? next : (low + high) / 2
     }
     return bezier(y1, y2, t)

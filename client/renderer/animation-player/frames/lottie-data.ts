@@ -43,7 +43,7 @@ export interface PropertyData {
 export interface KeyframeData {
   readonly t: number
   readonly s?: unknown
-  /** The value at the end of the change. Files without this field have it in the next keyframe. */
+  /** The value at the end of the change. If it is missing, the value of the next keyframe counts. */
   readonly e?: unknown
   /** If 1, the value stays until the next keyframe. */
   readonly h?: number
@@ -120,7 +120,7 @@ export interface LayerData {
   readonly refId?: string
   readonly w?: number
   readonly h?: number
-  /** The time in the composition that is shown, in seconds. */
+  /** Which moment of the layer's composition is shown, in seconds. */
   readonly tm?: PropertyData
   readonly sw?: number
   readonly sh?: number

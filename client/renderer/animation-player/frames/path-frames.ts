@@ -99,7 +99,7 @@ class KeyedPathFrames implements PathFrames {
   }
 }
 
-/** A path that is computed from an item's numbers, and again whenever one of these numbers changes. */
+/** A path that is computed from numbers such as a size or a radius, and again whenever one of them changes. */
 class GeometricPathFrames extends DynamicPropertyContainer implements PathFrames {
   v: ShapePath
   private readonly draw: () => ShapePath

@@ -52,7 +52,7 @@ const THRESHOLD = 0.00001
 interface Details {
   /** True if the values are three angles, which turn together by the shortest way. */
   readonly turns?: boolean
-  /** True for times. They need more precise numbers, since a frame too early shows another picture. */
+  /** True for times. They need more precise numbers, since a rounded time could show the wrong frame. */
   readonly exact?: boolean
 }
 

@@ -96,7 +96,7 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
     return pathOf(...(clockwise ? corners : [corners[0]!, ...corners.slice(1).reverse()]))
   }
   const a = r * (1 - ROUND)
-  // Each vertex with the control point of the rounded corner. The other control point is the vertex itself.
+  // Each vertex with its control point towards the rounded corner. Its other control point is the vertex itself.
   const ends: readonly (readonly [Point, Point])[] = [
     [
       [right, top + r],

@@ -82,7 +82,7 @@ export class ShapesFrames extends DynamicPropertyContainer {
     this.read(items, [], [])
   }
 
-  /** A style paints the paths above it in the list, and the paths in the groups there. */
+  /** A style paints all paths above it in the list, including those in groups. */
   private read(
     items: readonly ShapeData[],
     around: readonly TransformFrames[],

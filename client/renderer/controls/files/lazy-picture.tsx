@@ -63,7 +63,8 @@ export function LazyPicture({ src, fallback, className, style, onFail }: LazyPic
       timer = setTimeout(() => {
         leave.current = takePicturePlace(() => {
           hasPlace = true
-          // Observe the element again, since it may have been scrolled away while it waited.
+          // Observe the element again, since it may have been scrolled out of view while the picture waited for its
+          // turn.
           observer.unobserve(element)
           observer.observe(element)
         })

@@ -238,7 +238,8 @@ function FolderPicking({
             onExpand={keys => setExpanded(keys.map(String))}
             onSelect={(_, { node }) => setSelected(String(node.key))}
             // Called with the key of the folder that has the keyboard cursor, and with null when the keyboard leaves
-            // the tree. Until the chosen folder is loaded, the tree reports the root.
+            // the tree. Ignored until the folders are loaded: the tree first reports the root, which would replace the
+            // chosen folder.
             onActiveChange={key => key !== null && isRootLoaded && setSelected(String(key))}
             onKeyDown={({ key, repeat }) => {
               if (key === 'Enter' && !repeat && !isAdding && !isConfirming) void confirm()
@@ -306,7 +307,7 @@ function toTreeNode(tree: FolderTree, fid: string): TreeNode {
 
 /**
  * Estimates the width of the tree. It can't be measured, since only the visible names are in the page. Returns 0 if all
- * names fit: an exact width could be a little too large for the box on a scaled page, and would cause a scroll bar.
+ * names fit. Otherwise a rounding error could cause a scroll bar that nobody needs.
  */
 function widthOf(tree: FolderTree): number {
   let widest = 0
