@@ -107,7 +107,7 @@ export interface TestCloud extends RunningCloud {
   guest: Caller
   /** Sends requests to the control port, with its token. */
   steer: Caller
-  /** The id of a client's device, as requests bring it. */
+  /** The id of a client's device, in the form that requests contain. */
   jorv: string
   /** Signed in as a new account, or as the one with this `uid`. */
   signIn(account?: UserChange & { uid?: string }): Caller & { uid: string }

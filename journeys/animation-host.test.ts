@@ -199,7 +199,7 @@ it('plays even if one of its pictures never loads', async () => {
     events,
   )
   await seen([RED], [10, 10])
-  // These events must not come before this frame.
+  // The player reports the lost picture, and then plays as usual.
   expect(await page.evaluate(() => animationHost.reports.splice(0))).toEqual(['1 lost', ...events])
   silent.closeAllConnections()
   silent.close()
@@ -234,7 +234,7 @@ it('plays the layers that it supports, and skips the others', async () => {
   await seen([RED, GREEN], [10, 10], [70, 70])
 })
 
-it('computes the position of each layer once per frame, starting with the layers that others follow', async () => {
+it('computes the position of each layer once per frame, after the position of its parent', async () => {
   const names = ['leader', 'follower', 'last']
   const heard = await page.evaluate(
     (data, names) => {

@@ -31,7 +31,7 @@ const gone = (selector: string) => main.waitForSelector(selector, { hidden: true
 
 it('announces files from the phone, opens them, and says when one was deleted', async () => {
   const [one = '', ...others] = photos()
-  // These answers take longer than a notice stays on the screen.
+  // These answers take longer than a notice stays on the screen. The notice must show the file all the same.
   await cloud.steer.post('/faults', {
     path: '/1/clouddrive/file/info/list',
     times: 2,
@@ -60,8 +60,7 @@ it('announces files from the phone, opens them, and says when one was deleted', 
   const name = cloud.files.tree.find(UID, one)!.file_name
   await main.locator(`.receiving-file-modal button:has([title="${name}"]) .open-file`).click()
   await main.waitForSelector('.image-viewer .real-img')
-  // The new file brings the dialog to the front. The dialog's link to all files also closes the picture that was
-  // opened.
+  // The next file brings the dialog in front of the picture. The dialog's link to all files then closes both.
   await send([one])
   await main.locator('.receiving-file-modal ::-p-text(查看全部文件)').click()
   await main.waitForSelector('.file-transfer-panel .content-item')

@@ -77,7 +77,7 @@ it('gives more space as long as there is a backup', async () => {
   await seen('/80GB')
 })
 
-it('offers a user with a backup once to start the client with the system', async () => {
+it('asks a user with a backup only once whether the client should start with the system', async () => {
   const { main } = running
   await backUp()
   await main.evaluate(() => store.dispatch.preference.setAutoLaunchEnable(false))

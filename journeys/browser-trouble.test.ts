@@ -119,7 +119,7 @@ it('does not let a site open endless windows, or pass itself off as the client',
   expect(existsSync(mailed)).toBe(false)
 })
 
-it('lets the user leave a page that hangs or asks endlessly, and always names the site that asks', async () => {
+it('lets the user leave a page that hangs or opens dialogs without end, and names the site in each dialog', async () => {
   const sites = await startSites(path => `<title>${path.slice(1)}</title>`)
   onTestFinished(() => sites.close())
   await using running = await startSignedIn()
@@ -142,7 +142,7 @@ it('lets the user leave a page that hangs or asks endlessly, and always names th
   expect(await browser.$('.site-question')).toBeNull()
 })
 
-/** Returns code that does something again and again in a site. */
+/** Returns a script that runs `action` this many times a second. */
 const withoutEnd = (perSecond: number, action: string) => `setInterval(() => {
   for (let n = 0; n < ${perSecond / 20}; n++) ${action}
 }, 50)`

@@ -119,8 +119,8 @@ it(`the payment code always belongs to the chosen product, whatever the service 
   }
 
   await running.cloud.steer.post('/settings', { order_life: 300_000 })
-  // The longer time makes orders valid again that have just expired. So the cashier closes, and the next test gets new
-  // orders.
+  // Orders are now valid for longer, even those that have just expired. So the cashier closes, and the next test gets
+  // new orders.
   await cashier.close()
 })
 

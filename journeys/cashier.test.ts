@@ -17,7 +17,7 @@ beforeAll(async () => {
 })
 afterAll(() => running?.[Symbol.asyncDispose]())
 
-it('the entrance shows a price, and the payment code matches the chosen product', async () => {
+it('the button that opens the cashier shows a price, and the payment code matches the chosen product', async () => {
   await main.waitForSelector('.pc-member-entrance ::-p-text(首月低至15.00)')
   await cashier.open()
   const first = await cashier.scanned('连续包月', '¥</small>15.00', '支付宝')
@@ -81,7 +81,7 @@ it.each([
   await cashier.close()
 })
 
-it('an animation plays beside the code for the mobile app, or a picture replaces it', async () => {
+it('an animation plays beside the QR code for the mobile app, and a picture appears if the animation cannot be loaded', async () => {
   const shot = async () =>
     (await (await main.$('.lottie-canvas'))!.screenshot({ encoding: 'base64' })) as string
   const openBox = async () => {

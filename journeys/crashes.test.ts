@@ -7,7 +7,7 @@ import { startSites } from './support/sites.ts'
 import { until } from './support/until.ts'
 
 it('the client reports each start once, and reports crashes without visited addresses and secrets', async () => {
-  // Many users have secret keys of other programs in their environment variables.
+  // Crash reports must not contain environment variables: many users have secret keys of other programs there.
   vi.stubEnv('KEY_OF_ANOTHER_PROGRAM', 'a-key-like-no-other')
   onTestFinished(() => void vi.unstubAllEnvs())
   const sites = await startSites(() => '<title>visited</title>')

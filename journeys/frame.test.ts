@@ -12,7 +12,7 @@ const WHITE = 'rgb(255, 255, 255)'
 
 let test: TestShell
 let window: ShellWindow
-/** The gallery: the whole frame, without a user. */
+/** A page for tests that shows the whole frame of the main window, without a user. */
 let page: Page
 let calls: string[] = []
 
@@ -110,7 +110,7 @@ it('every part of the frame has the right place and colour', async () => {
   }
 })
 
-it('the page does not scroll, and even the lowest window shows the whole frame', async () => {
+it('the page does not scroll, and a window of the smallest height still shows the whole frame', async () => {
   await press('云文件')
   await window.setBounds({ height: 640 })
   await until('the low window', () => page.evaluate(() => innerHeight <= 640))
@@ -175,7 +175,7 @@ it('the add menu and the user panel have working entries', async () => {
   await page.locator('.confirm-exit-cancel').click()
 })
 
-it('a guide of the service opens at its control, and is remembered as closed', async () => {
+it('a guide opens beside the control that it explains, and is remembered after the user has closed it', async () => {
   const closedGuides = () => page.evaluate(() => localStorage.getItem('UID_NEWPEOPlLE_GUIDE_STATE') ?? '')
   await page.evaluate(() => {
     const guide = {

@@ -204,7 +204,7 @@ it('the client can quit while a database query runs endlessly', async () => {
   expect(await readIds(again)).toHaveLength(50_002)
 })
 
-it('a second start shows the window, except to save a link, and reads paths relative to its own folder', async () => {
+it('a second start shows the main window unless it only saves a link, and finds files relative to its own folder', async () => {
   const main = await running.page(MAIN)
   const changes = () => heard(main, 'biz:mainVisibilityChange')
   const secondStart = async (...args: string[]) => {

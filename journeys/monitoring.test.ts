@@ -142,7 +142,8 @@ it('pages that hang, stay empty or crash are reported', async () => {
 
 it('reports the load after half a minute, but battery power, a lost connection or an opened link at once', async () => {
   const { dataDir } = cloud
-  // The main process sends this when the login service of the system reports a change. That service is missing here.
+  // Sends the message that the main process sends when the machine runs on its battery. The system's login service
+  // would report this, but is missing here.
   await ask('sys.broadcast', { channel: 'device:monitor', payload: { status: 'on-battery' } })
   await arrives('the battery', 136, log => log['msg'] === '电池供电')
   await until('the connection', () => arrives('the line', 136, log => log['msg'] === '网络已连接'))

@@ -34,7 +34,7 @@ async function openRecent(): Promise<void> {
   await openList(main, '/list/recent')
 }
 
-/** Names and sources of the rows. */
+/** The file names in each row, and where the files came from. */
 const rows = () =>
   main.$$eval('.list-row', rows =>
     rows.map(row => {
@@ -71,7 +71,7 @@ describe('the list of recent files', () => {
     expect((await rows()).slice(0, 2)).toEqual(['一.txt、二.txt等2个文件 PC查看', '路上.txt iPhone云收藏'])
   })
 
-  it('opens a record, a series or a frequently used folder as a list', async () => {
+  it('opens an entry with several files, a series or a frequently used folder as a list', async () => {
     await openRecent()
     await main.locator(row('等2个文件')).click()
     await main.locator(row('二.txt')).wait()

@@ -161,7 +161,7 @@ it('offers to search the web as soon as the service allows it, even while the pa
   await search.waitForSelector('#search-input[placeholder="搜索网盘文件"]')
 })
 
-it('the search closes its guide when it opens', async () => {
+it('a guide to the search closes when the user opens the search', async () => {
   await main.keyboard.press('Escape')
   await isClosed()
   await main.evaluate(() => {

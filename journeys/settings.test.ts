@@ -88,7 +88,7 @@ it('changed folders and switches apply at once in every window, and after a rest
 })
 
 it('before the sign-in, the user can change all settings except the folder in the drive', async () => {
-  // A new home folder, without folders such as "Downloads".
+  // The settings must also work in a new home folder, without folders such as "Downloads".
   const home = await mkdtemp(join(tmpdir(), 'home-'))
   vi.stubEnv('HOME', home)
   const cloud = await startTestCloud({ seed: 'default' })

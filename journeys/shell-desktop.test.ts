@@ -58,7 +58,7 @@ it('a window has the right place and size on a high-resolution screen', async co
   desktop('xdotool', 'mouseup', 1)
   await lies({ ...middle, width: 600 })
 
-  // Notices begin hidden, and a second one may come while the first appears.
+  // Notices open hidden, and a second one may come while the first appears. Neither of them may take the focus.
   const corner = { x: 1200, y: 780, width: 380, height: 200 }
   await until('the keyboard', () => page.evaluate(() => document.hasFocus()))
   const losses = await page.evaluateHandle(() => {
@@ -154,7 +154,7 @@ it('a site can fill the whole screen, until Escape is pressed', async context =>
     await until('the site', () => page.evaluate(() => state.loaded))
     const size = () => page.evaluate(() => state.size)
     await until('the whole screen', async () => {
-      // The first click may come before the window has its place.
+      // A click that comes before the window has its place is lost. So this clicks until the site fills the screen.
       if (!(await size()).endsWith('true'))
         desktop('xdotool', 'mousemove', before.x + 100, before.y + 100, 'click', 1)
       return (await size()) === '1600 x 1000 true'

@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, it } from 'vitest'
 import { startShellForTest, type TestShell } from './support/shell.ts'
 import { until } from './support/until.ts'
 
-/** The requests that the operator's service got, and the logins that came with them. */
+/** The requests to the service, and the cookies that came with each of them. */
 const asked = new Map<string, string>()
 const servers: Server[] = []
 let service: string
@@ -23,7 +23,7 @@ async function serve(host: string, answer: (path: string) => string): Promise<st
   return `http://${host}:${(server.address() as AddressInfo).port}`
 }
 
-/** Opens windows repeatedly, since the client allows only one window a second. */
+/** Tries to open a window three times a second. The client allows only one window a second, so some attempts fail. */
 const opening = (url: string) => `<!doctype html><script>setInterval(() => open('${url}'), 300)</script>`
 
 beforeAll(async () => {

@@ -99,8 +99,8 @@ it('a maximised window is still maximised after it was hidden or minimised', asy
 it('lets the user resize a window by its edges, down to its smallest size', async () => {
   const size = { width: 700, height: 500 }
   const drawn = async (page: Page, right: number, down: number) => {
-    // The page learns the size of its window before its own size. Once it knows both, the edge has the same width on
-    // both sides.
+    // The page gets the new size of its window first, and its own new size later. Once it has both, they differ by as
+    // much in width as in height.
     const corner = await until('its corner', () =>
       page.evaluate(() => {
         const isSettled = outerWidth - innerWidth === outerHeight - innerHeight
@@ -152,7 +152,7 @@ it('asks before a window closes, even if the user has not clicked in it', async 
   await until('the hidden window', () => page.evaluate(() => document.visibilityState === 'hidden'))
   expect([window.isDestroyed(), window.isVisible()]).toEqual([false, false])
 
-  // The second time, nothing keeps the window open.
+  // Nothing prevents the second attempt, so the window closes.
   await closeAsUser(page)
   await until('the end of the window', () => window.isDestroyed())
   expect(test.shell.windows.all()).not.toContain(window)

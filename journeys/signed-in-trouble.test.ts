@@ -137,7 +137,7 @@ it('lets a user continue who has bound a phone number on another device', async 
   const open = () =>
     main.evaluate(() => store.getState().modal.modals.filter(({ visible }) => visible).length)
   await isBound(false)
-  // The question covers all other dialogs, although it was opened first.
+  // The question for a phone number covers all other dialogs, although it was opened first.
   await main.evaluate(() => store.dispatch.modal.open({ name: 'confirm_exit' }))
   await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
   await until('the question for a number', async () => (await open()) === 2)

@@ -63,7 +63,7 @@ it('signs in with a code, even after one has expired, and stays signed in after 
   running = await startClient({ dataDir: cloud.dataDir })
   const again = await mainOf('1002')
 
-  // A window may have ended before it could remove its user's data.
+  // A window that ended too early may have left data of its user. The next user must not see them.
   await again.evaluate(() => localStorage.setItem('USER_INFO', '{"uid":"1001","avatarUri":"left-over"}'))
   await again.reload()
   expect(await knownTo(await mainOf('1002'))).not.toContain('left-over')

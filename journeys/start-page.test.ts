@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startShellForTest, type TestShell } from './support/shell.ts'
 import { until } from './support/until.ts'
 
-/** The reports that the collectors got: address and body. */
+/** The reports that the page has sent, each with its address and body. */
 const received: string[] = []
 const collector = createServer(async (request, answer) => {
   let text = decodeURIComponent(request.url!)

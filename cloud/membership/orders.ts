@@ -30,7 +30,7 @@ export interface Shop {
    * Returns the order for what the user wants to buy. Refuses if the user can't have the product, or not at this price.
    */
   terms(wish: Wish): Omit<Order, 'order_token' | 'status' | 'made_at' | 'ends_at'>
-  /** Gives the user what they have paid for, before it returns. */
+  /** Gives the user what they have paid for. Runs in the transaction that marks the order as paid. */
   deliver(order: Order): void
 }
 
@@ -116,8 +116,8 @@ export class Orders {
   }
 
   /**
-   * A user may have several payment codes on the screen, all for the same coupon or subscription. After the first
-   * payment, nobody may pay the other orders any more.
+   * A user may have several unpaid orders for the same coupon or subscription. After the first payment, nobody may pay
+   * the others any more.
    */
   private endOutdated(uid: string): void {
     for (const order of this.waiting()) {

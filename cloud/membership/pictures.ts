@@ -14,8 +14,8 @@ export const SCENES: Readonly<Record<string, Scene>> = {
 const CLOUD = 'M-58 34a30 30 0 0 1 4-60 44 44 0 0 1 84-8 36 36 0 0 1 24 68z'
 
 /**
- * A cloud with files around it. The cloud lies on the right, since the client writes on the left. The picture's own
- * words stand below the cloud. Without such words, there is room above the cloud for those of the client.
+ * A cloud with files around it. It lies on the right, since the client writes its own text on the left. `words` stand
+ * below the cloud. Without them, the cloud lies lower and leaves room for the client's text above it.
  */
 export function scene(...[width, height, hue, words = '']: Scene): string {
   const size = height / (words ? 330 : 250)
@@ -44,7 +44,7 @@ export function scene(...[width, height, hue, words = '']: Scene): string {
   )
 }
 
-/** Strokes in a field of 24 × 24. */
+/** SVG paths for a field of 24 × 24. */
 export const ICONS: Readonly<Record<string, string>> = {
   speed: 'M13 3L5 13.500H11.500L10.500 21L19 10H12.500Z',
   space: 'M7 18a4.500 4.500 0 0 1 .5-9A6 6 0 0 1 19 10.500A3.800 3.800 0 0 1 17.500 18Z',

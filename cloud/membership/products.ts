@@ -22,9 +22,9 @@ export interface Product {
   price: number
   product_desc: string
   product_highlight?: string
-  /** For users who have never paid. */
+  /** The discount for users who have never paid. */
   firstBuy?: Discount
-  /** For users who pay by messenger. */
+  /** The discount for users who pay by messenger. */
   messenger?: Discount
 }
 

@@ -34,7 +34,7 @@ const END_FIELDS = {
 } as const
 type TierWithEnd = keyof typeof END_FIELDS
 
-/** "MONTH" of "MONTH_SUBSCRIBE_FREEZE"; undefined without a subscription. */
+/** Returns "MONTH" if the user's status is "MONTH_SUBSCRIBE_FREEZE". Undefined without a subscription. */
 export function subscribedPeriod(user: User, tier: PaidTier): Period | undefined {
   const period = user.member_status[tier]?.split('_')[0] ?? ''
   return PERIODS.includes(period) ? (period as Period) : undefined

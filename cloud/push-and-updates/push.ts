@@ -148,7 +148,8 @@ export class Push {
     } else if (op === 'unregister') {
       channels.delete(String(channel))
     } else if (op === 'register' && user !== undefined) {
-      // After a change of the account, a client must open a new connection with the cookies of the new account.
+      // A connection belongs to the user whose cookies it was opened with. For another user, the client must open a new
+      // one.
       if (String(user) !== uid || !this.cloud.users.session(token)) {
         socket.close(1008, 'not signed in as this user')
         return

@@ -61,7 +61,7 @@ it.each([
   { why: 'an older version', path: '/update/linux/x64/1.8.8', status: 200 },
   { why: 'a wrong proof', path: '/update/linux/x64/1.8.8', authorization: '00000000', status: 401 },
   { why: 'no device', path: '/update/linux/x64/1.8.8', guid: '', status: 401 },
-])('answers $status to $why', async ({ path, guid, authorization, status }) => {
+])('answers $status if a client with $why wants an update', async ({ path, guid, authorization, status }) => {
   await offer('1.9.0', { arch: 'x64' })
   expect((await ask(path, guid, authorization)).status).toBe(status)
 })
@@ -78,7 +78,7 @@ it('returns the newest version, with the fields that the operator has changed', 
   expect((await read()).data.updaterDamageVerList).toEqual(['all'])
 })
 
-it('accepts packages from the disk and wrong signatures for tests, but no invalid versions or paths', async () => {
+it('lets a tester offer packages from the disk, even with a wrong signature, but refuses invalid versions and paths', async () => {
   const files = [{ path: import.meta.filename, signature: 'wrong' }]
   expect((await offer('2.0.0', { files })).status).toBe(200)
   const { body } = await ask('/update/linux/x64/1.8.8')

@@ -22,7 +22,7 @@ export function registerReporting(cloud: Cloud): void {
 
   const keep = (kind: ReportKind, category: unknown, fields: object): void =>
     files.add(kind, [{ at: Date.now(), kind, category: String(category ?? ''), ...fields }])
-  /** Accepts these reports from the pages of any site. */
+  /** Makes an endpoint that the pages of any site may call. */
   const collect =
     (handler: (request: CloudRequest) => unknown): Handler =>
     request => {

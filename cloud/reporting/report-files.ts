@@ -14,7 +14,7 @@ import { join } from 'node:path'
 export const REPORT_KINDS = ['monitoring', 'analytics', 'app-log', 'ping', 'crash'] as const
 export type ReportKind = (typeof REPORT_KINDS)[number]
 
-/** `category`: number of a monitoring log, name of an analytics event. */
+/** `category` is the number of a monitoring log, or the name of an analytics event. */
 export interface Report {
   at: number
   kind: ReportKind

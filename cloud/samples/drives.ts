@@ -153,8 +153,8 @@ function everyday(
   drive.put('家/一年开销.xlsx', bytes(costs), { at: drive.now - 33 * DAY })
   drive.put('工作/拍摄计划.pdf', bytes(pdf(PLAN)), { at: drive.now - 12 * DAY })
   for (const [name, archive] of Object.entries(archives)) drive.put(`压缩包/${name}`, bytes(archive))
-  // This archive isn't a file on the disk: its bytes are generated while somebody reads them. So the service can't open
-  // it, and refuses it as too large.
+  // The bytes of this archive are generated while somebody reads them. So there is no file that could be unpacked, and
+  // the drive refuses the archive as too large.
   drive.put('压缩包/相机原片合集.zip', contents.noise(5, Math.round(1.2 * GIB)))
   const [saved, bt] = [ServiceFolder.links, ServiceFolder.torrents]
   drive.put(`${saved}/公开课讲义.pdf`, bytes(pdf('公开课讲义\n第一讲 光从哪里来')), { source: 'SAVE_TO' })
@@ -305,7 +305,7 @@ class Drive {
     }
   }
 
-  /** Adds one record of every kind, the oldest first. The last one is half an hour old. */
+  /** Fills the list of recent files with entries of every kind, the oldest first. The last one is half an hour old. */
   recentRecords(contents: SampleContents): void {
     const { tree, recent, recycled } = this.files
     const inside = (path: string) => tree.children(this.uid, tree.byPath(this.uid, path)!.fid)

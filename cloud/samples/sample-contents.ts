@@ -28,7 +28,7 @@ export class SampleContents {
     return this.files.contents.promise(`landscape:${seed}:${light}:${season}:${width}:${height}`, promised)
   }
 
-  /** Any number of bytes, always the same for a seed. */
+  /** Random bytes. The same `seed` always gives the same bytes. */
   noise(seed: number, size: number): Content {
     return size === 0 ? this.files.contents.add('') : this.files.contents.promise(`noise:${seed}`, size)
   }

@@ -14,7 +14,7 @@ async function bytes(id: string, start?: number, end?: number): Promise<Buffer> 
 }
 
 describe('the sample drives', () => {
-  it('sample drives fill the space of each account as far as planned', () => {
+  it('the sample accounts have empty, half-full and full drives', () => {
     const used = cloud.cloud.users.list().map(user => [user.uid, user.use_capacity / user.total_capacity])
     const shares = Object.fromEntries(used.map(([uid, share]) => [uid, Math.round(Number(share) * 100)]))
     expect(shares).toMatchObject({ 1001: 50, 1004: 70, 1005: 90, 1007: 100, 1010: 0 })
@@ -22,7 +22,7 @@ describe('the sample drives', () => {
     expect(full.use_capacity).toBe(full.total_capacity)
   })
 
-  it('sample drives have only file sizes that are whole numbers, so that each file can be downloaded', () => {
+  it('no sample file has a fraction of a byte in its size, which would break its download', () => {
     const { db } = cloud.cloud
     expect(db.all('SELECT recipe, size FROM contents WHERE size <> round(size)')).toEqual([])
   })

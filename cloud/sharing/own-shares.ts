@@ -8,7 +8,7 @@ import { safeName } from '../files/names.ts'
 import { newPasscode, type Share, ShareStatus, type Shares, type ShareWish } from './shares.ts'
 
 /**
- * A share can hold this many entries. If the user has chosen more, they are first moved into a folder, or only the
+ * A share can hold this many entries. If there are more, the user decides: either they move into a folder, or only the
  * first ones are shared.
  */
 const MOST_CHOSEN = 100
@@ -133,7 +133,7 @@ function chosen({ tree }: Files, { uid }: User, body: Record<string, any>): stri
   if (fids.length > MOST_AT_ONCE) throw new Refusal(41002, 'too many files')
   const wish = body['share_file_param']
   if (wish?.mode === 'create_dir') {
-    // Clients make this name from the names of two files, so it can be too long.
+    // Clients make this name from the names of two files. If it is too long, it is shortened.
     const name = safeName(textField(wish, 'dir_name'))
     const folder = tree.createFolder(uid, textField(wish, 'to_pdir_fid', '0'), name, { clash: 'suffix' })
     tree.move(uid, fids, folder.fid, 'suffix')

@@ -49,8 +49,8 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
   }
 
   /**
-   * Each save is counted when it begins. If the save fails, it no longer counts. But if only the cloud ends, the save
-   * continues at the next start.
+   * Each save is counted when it begins. If the save fails, it no longer counts. If the cloud is shut down, the save
+   * continues at the next start, so it still counts.
    */
   const counted = (pwd_id: string, saved: Promise<TaskData>) =>
     saved.catch(error => {

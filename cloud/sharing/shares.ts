@@ -196,7 +196,7 @@ export class Shares {
     throw new Refusal(41007, '提取码错误')
   }
 
-  /** Proves for two hours that this user may look into the share. */
+  /** Returns a token that lets this user look into the share for two hours. */
   token(share: Share, uid: string): string {
     const end = this.cloud.now() + this.tokenMs()
     return `${end}.${this.sign(share.share_id, uid, end)}`

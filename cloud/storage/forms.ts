@@ -12,8 +12,8 @@ import { accessDenied, BUCKET, callbackFailed, type Signatures } from './signatu
 const LARGE = 256 * 1024
 
 /**
- * Receives small objects, each in one request. The signed policy contains everything about an object, so the main
- * process needn't be asked. A file under the key of an object is always complete, and is always the announced object.
+ * Receives small objects, each in one request. The signed policy in the request describes the object, so the main
+ * process needn't be asked. An object appears under its key only when it is complete and matches this description.
  */
 export class Forms {
   private readonly signatures: Signatures

@@ -18,7 +18,7 @@ interface Exchange {
   raw: IncomingMessage
   response: ServerResponse
   abort: AbortController
-  /** Set only for a part of an upload. All other bodies are forwarded. */
+  /** The part of an upload that this process receives. Undefined for all other requests. */
   body: IncomingBody | undefined
 }
 
@@ -109,9 +109,9 @@ function forward(
   body: { pipe(target: Writable): void },
 ): void {
   const { method, url } = raw
-  // The request gets a connection of its own, since it may be cut on purpose. The other side must not close it.
-  // Otherwise an early answer to a long body would be lost. The header "trailer" is left out: nobody reads trailers,
-  // and Node.js throws if a trailer is announced where none can follow.
+  // Each request gets a connection of its own, since it may be cut for a test. With "keep-alive", the main process
+  // doesn't close it after an early answer to a long body. Otherwise this answer would be lost. The header "trailer" is
+  // left out: nobody reads trailers, and Node.js throws if a request can't have any.
   const { trailer: _trailer, ...known } = raw.headers
   const headers = { ...known, connection: 'keep-alive' }
   const sent = httpRequest({ host: '127.0.0.1', port, method, path: url, headers, agent: false })

@@ -24,8 +24,8 @@ export function parseHashContext(header: string): Sha1State | undefined {
 }
 
 /**
- * Returns the digest of the text that has led to this state. The system's fast hashes give only digests, not their
- * states, so states are compared by their digests.
+ * Returns the SHA-1 of the bytes that were hashed up to this state. The system's fast hashes don't give their states,
+ * so states are compared by these digests.
  */
 export function digestOf({ words, bytes }: Sha1State): string {
   const schedule = new Int32Array(80)

@@ -57,7 +57,8 @@ const PAGE = webPage({
     show('state', left > 0 ? '正在享受极速下载' : '本月次数已用完')
     document.getElementById('meter').value = total > 0 ? left / total : 0
   }
-  // This page can't know which window contains it, so any window may get the message. The message contains no secret.
+  // The window around this page may belong to any site. It gets this message all the same, since the message contains
+  // no secret.
   document.getElementById('buy').onclick = () =>
     parent.postMessage(JSON.stringify({ from: 'flow-page', data: 'open-pay' }), '*')
 `,

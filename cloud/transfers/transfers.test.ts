@@ -133,7 +133,7 @@ describe('uploads to the drive', () => {
   it('uploads add an empty file only once when the client repeats its request much later', async () => {
     const announce = (attempt: number, question: number) =>
       me.caller.send('POST', '/1/clouddrive/file/upload/pre', {
-        // Each request has another text. So the service can't answer it by its memory of earlier answers.
+        // `question` makes each body different. Otherwise the service would repeat its earlier answer.
         body: { question, file_name: 'asked twice', size: 0, ...hashes(Buffer.alloc(0)) },
         headers: { 'x-biz-retry': String(attempt) },
       })
@@ -163,7 +163,7 @@ describe('uploads to the drive', () => {
     expect(ok(await uploader.finish(announced)).data.fid).toBe(announced.data['fid'])
   })
 
-  it('cannot be finished before all bytes have arrived', async () => {
+  it('uploads cannot be finished before all bytes have arrived', async () => {
     const bytes = noise(100, 'half')
     const announced = await me.announce('form', 'half', bytes)
     expect((await me.finish(announced)).body.code).toBe(23001)
@@ -264,7 +264,7 @@ describe('the object storage', () => {
   it.each([
     { who: 'the main process', upload_url: () => cloud.addresses.storage, size: 100 },
     { who: 'a lane', upload_url: () => announced.data['upload_url'], size: MIB },
-  ])('accepts a form only as it was announced (received by $who)', async ({ who, upload_url, size }) => {
+  ])('stores only the announced object (received by $who)', async ({ who, upload_url, size }) => {
     const bytes = noise(size, who)
     const form = await me.announce('form', who, bytes)
     form.data['upload_url'] = upload_url()
@@ -285,7 +285,8 @@ describe('the object storage', () => {
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // Decoders of base64 ignore everything after "=". So a form policy can end like the text of a request.
+    // Decoders of base64 ignore everything after "=". So a policy stays valid with another line at its end, which makes
+    // it look like the text of a request.
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),
@@ -333,7 +334,7 @@ describe('the object storage', () => {
     )
   })
 
-  it('keeps the hashes that were announced for a form', async () => {
+  it('refuses other hashes for a small object that has already arrived', async () => {
     const bytes = noise(100, 'true')
     const form = await me.announce('form', 'true', bytes)
     expect(codeOf(await me.sendForm(form, bytes))).toBe(200)

@@ -64,7 +64,7 @@ describe('a backup after errors in the drive', () => {
     },
   )
 
-  it('continues when the service sends invalid data about another kind of folder', async () => {
+  it('a backup continues when the service sends invalid settings for another backup', async () => {
     await plant('a.txt')
     await add()
     await client.stands(ETaskStatus.FINISH)

@@ -56,7 +56,7 @@ describe('a backup during network errors', () => {
   it('gives up a file that makes the service fail, once other files have arrived', async () => {
     const { id } = await mkdir(root).then(() => add())
     await client.stands(ETaskStatus.FINISH)
-    // Only large files need this request, so smaller files still arrive.
+    // Only uploads of large files send the request that fails here, so smaller files still arrive.
     await fault('/1/clouddrive/file/upload/pre', { status: 500 }, 0)
     await plant('large.bin', new Uint8Array(9e6).fill(3))
     for (let at = 0; client.folder().counts.error === 0; at++) {

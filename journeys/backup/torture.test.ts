@@ -50,8 +50,8 @@ it.each([
     const other = signInto(cloud)
     const root = join(home, 'disk/work')
     const work: BackupWork = { dataDir: cloud.dataDir, home: join(home, 'client'), root, session }
-    // If the client has lost its list of files, it only compares sizes and times, as the service does. Then the user
-    // makes no changes that keep both.
+    // A client that has lost its list of files can only compare sizes and times. So in these runs, every change gives
+    // the file another size or time.
     const isForgotten = isRestless && random() < 0.5
     const folder = new BusyFolder(root, random, !isForgotten)
     await folder.begin()

@@ -18,7 +18,7 @@ const REQUESTS = 1000
 const LINKS = 5000
 const MIB = 1024 * 1024
 
-/** Measures the in-app browser with many tabs, many requests, and pages that contain much to search. */
+/** Measures the in-app browser with many tabs, many requests, and long pages in which it looks for files to save. */
 export async function bench(): Promise<void> {
   const loaded: number[] = []
   const filler = `<p>${'湖边 '.repeat(250)}</p>`

@@ -21,7 +21,7 @@ const LOOK_MS = 5
 const PATIENCE_MS = 120_000
 
 /**
- * Measures files that the user has chosen one by one: how long they block the process, and how soon they are back after
+ * Measures many uploads of single files: how long they block the process, and how soon they are in the list again after
  * a restart.
  */
 export async function bench(): Promise<void> {

@@ -54,7 +54,7 @@ export async function bench(): Promise<void> {
   )
 }
 
-/** Counts the fetches of the page, and looks where each picture stands when it gets its address. */
+/** Counts the requests for pictures, and the pictures that the page loads outside of its visible part. */
 async function watchPictures(main: Page) {
   const counts = { most: 0, total: 0, outOfView: () => main.evaluate(() => picturesOutOfView) }
   const running = new Set<unknown>()

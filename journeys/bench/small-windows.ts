@@ -104,7 +104,7 @@ async function list({ client }: SignedInClient): Promise<void> {
   )
 }
 
-/** Measures the processes that end when the ball is switched off. Each window has a process of its own. */
+/** Measures the ball and its hidden list at rest. Their processes are those that end when the ball is switched off. */
 async function atRest({ main }: SignedInClient): Promise<void> {
   const session = await main.browser().target().createCDPSession()
   const running = async () => (await session.send('SystemInfo.getProcessInfo')).processInfo

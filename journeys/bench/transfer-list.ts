@@ -25,7 +25,8 @@ const ROUNDS = [
 ] as const
 
 /**
- * Measures the list of thousands of uploads while others end: a hundred a second, and then as many as the client can.
+ * Measures a list of thousands of uploads: first while a hundred of them end each second, then while as many end as the
+ * client can handle.
  */
 export async function bench(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'transfer-list-'))

@@ -4,7 +4,9 @@ import { picturesOf } from '../support/save-picture.ts'
 
 const UID = '1001'
 
-/** The service's promotions: beside the lists, in a dialog, in the corner of the screen, and at a control. */
+/**
+ * The service's promotions: beside the lists, in a dialog, in the corner of the screen, and as a guide beside a button.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using signedIn = await startSignedIn({ uid: UID })
   const { cloud, client, main } = signedIn

@@ -59,7 +59,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.code-cover')
   await save(main, 'agreement')
   await close()
-  // The operator has a special header for users whose downloads are slow.
+  // The cashier has a special header if it is opened from this place.
   await cloud.steer.post('/settings', { cashier_header: 'homepage_top' })
   await open(main)
   await main.waitForSelector('.custom-header')

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import type { TestCloud } from '../../cloud/testing.ts'
 
 /**
- * Adds settings and offers to those that the operator has chosen for a user. The client gets them at its next refresh.
+ * Gives a user more settings and offers, in addition to those from the operator. The client gets them at its next
+ * refresh.
  */
 export function giveResources(
   { dataDir }: TestCloud,

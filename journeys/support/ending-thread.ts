@@ -2,8 +2,8 @@ import { open } from 'node:fs/promises'
 import { workerData } from 'node:worker_threads'
 
 /**
- * Opens files of this machine. The first threads that open a file for hashing end at that moment, so that a test can
- * see the effect. `lives` is the number of these threads.
+ * Opens files of this machine. The first `lives` threads that open a file for hashing end at once, as if they had
+ * crashed.
  */
 export function openFilePort(lives: Int32Array) {
   return {

@@ -2,7 +2,7 @@ import jsqr from 'jsqr'
 import type { Page } from 'puppeteer-core'
 import { decodePicture } from '../../cloud/files/pictures-codec.ts'
 
-// Node.js imports this package in another way than its types say.
+// Node.js puts the function of this package into `default`, but the types don't say so.
 const { default: readCode } = jsqr as unknown as { default: typeof jsqr }
 
 /** Returns what a phone would read from the code in this part of the screen. Undefined if there is no code. */

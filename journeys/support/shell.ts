@@ -162,7 +162,7 @@ export class PageFinder {
   }
 }
 
-/** A window that closes at a click may be gone before the browser has answered it. */
+/** A click may close its window before the browser has answered. This is no error. */
 function letGo({ mouse }: Page): void {
   const up = mouse.up.bind(mouse)
   mouse.up = options =>

@@ -25,7 +25,9 @@ export function signInWays({ steer }: TestCloud, login: Page) {
       return target?.asPage()
     })
   const smsPage = () => embedded('/cas/custom/login')
-  /** A code that was never confirmed stays valid, though the page shows another one. */
+  /**
+   * Codes that a test already has. They stay valid until somebody confirms them, even if the window shows a new one.
+   */
   const scanned = new Set<string>()
   return {
     choose: (label: string) => login.locator(`[role=tab]::-p-text(${label})`).click(),

@@ -48,7 +48,10 @@ export async function startSites(
   }
 }
 
-/** Runs in the site of the tab that is shown. A page that is driven from outside can't be attached to. */
+/**
+ * Runs code in the site of the visible tab. The test tools can't connect to the site itself, so the window around it
+ * runs the code.
+ */
 export function inSite(browser: Page, code: string): Promise<any> {
   return browser.evaluate(async code => {
     const shown = [...document.querySelectorAll<HTMLElement>('.site-view')].find(

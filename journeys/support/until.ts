@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 /** The first start of a browser takes a second, but twenty seconds on a busy machine. */
 export const PATIENCE_MS = 60_000
-/** `look` usually takes a moment, but some calls wait for seconds themselves. */
+/** Some calls of `look` wait for seconds themselves. If one takes even longer, the machine stood still. */
 const LONGEST_LOOK_MS = 5000
 
 /** Waits until `look` finds something: anything but null, undefined and false. */

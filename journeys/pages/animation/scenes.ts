@@ -191,7 +191,7 @@ export const SCENES: readonly Scene[] = [
   {
     name: 'parents',
     frame: 5,
-    // The follower comes first in the file, and its parent is fading.
+    // The first layer follows the second one, but doesn't become transparent with it.
     data: file([
       shapes([group([square(30, 0, 16), fill(RED)])], { ind: 1, parent: 2, ks: transform({ r: still(45) }) }),
       shapes([group([square(0, 0, 16), fill(BLUE)])], {
