@@ -73,7 +73,7 @@ export interface EnvConfig {
   flowPagesUrl?: string
   /** The page for reporting a share. If this address is empty, shares can't be reported. */
   reportShareUrl?: string
-  /** Two files of known length, to measure downloads with. */
+  /** Two files of known length, to measure the speed of downloads. */
   speedTestFiles?: readonly string[]
   uploadReusePath?: boolean
   enableNewBtTask?: boolean

@@ -150,7 +150,7 @@ function toBizError(error: BizError | HttpFailure, request: RequestOptions, sess
   const body = response && bodyOf(response)
   const code = body?.code ?? error.code
   if (code === EOfflineErrorCode.NEED_LOGIN) endSession(session)
-  // The dialog for the phone number must open only once, not after each attempt.
+  // A dialog asks for the phone number that the service wants. It must open only once, not after each attempt.
   if (code === EDriveErrorCode.NEED_NAME_VERIFY) {
     requestSettings().onNeedRealName?.(request.url, request.data)
   }

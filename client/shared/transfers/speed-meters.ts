@@ -109,7 +109,7 @@ export class ProgressSmoother {
 
   updateStatus({ total, loaded }: { total?: number; loaded: number }): SpeedStatus {
     const now = Date.now()
-    // If the clock was set back, the earlier samples are useless.
+    // If the clock was set back, the earlier samples are useless, and the measurement starts again.
     if (now < this.lastStatusUpdateTime) this.reset()
     const progress = total ? toFixedRound((loaded / total) * 100, 1) : 0
     const item = { ...(total !== undefined && { total }), loaded, progress, ts: now }

@@ -68,8 +68,8 @@ export class BaseOrm {
       const rows = statement.iterate(...where.values) as unknown as IterableIterator<[json: string]>
       return writeJsonRows(columns, rows)
     } catch {
-      // JSON can't express bytes. If a cell contains bytes, the rows are read again without JSON. After any other
-      // error, the second attempt fails in the same way, and the caller gets its error.
+      // JSON can't express bytes. If a cell contains bytes, the rows are read again without JSON. Any other error
+      // occurs again in the second attempt, and reaches the caller.
       const named = values.map((value, at) => `${value} AS ${columns[at]}`)
       return serialize(this.db.prepare(`SELECT ${named.join(', ')} ${from}`).all(...where.values))
     }
@@ -188,7 +188,7 @@ export function inTransaction<T>(db: DatabaseSync, run: () => T): T {
     db.exec('COMMIT')
     return result
   } catch (error) {
-    // A full disk has ended the transaction already.
+    // A full disk has ended the transaction already, so nothing is left to roll back.
     if (db.isTransaction) db.exec('ROLLBACK')
     throw error
   }

@@ -84,7 +84,7 @@ export class Folders {
     }
   }
 
-  /** Nobody waits for the threads: they have nothing to store, and a thread may be blocked by its disk. */
+  /** Doesn't wait until the threads have ended: they have nothing to store, and a disk may block a thread. */
   close(): void {
     this.isClosed = true
     this.followed.clear()

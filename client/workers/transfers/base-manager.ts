@@ -11,8 +11,8 @@ import { TransferSnapshots } from './transfer-snapshots.ts'
 import type { Choice, WorkAtHand } from './work-at-hand.ts'
 
 /**
- * The most tasks in one message to the page. The page must fetch larger messages with a request, which can wait behind
- * slow pictures.
+ * The most tasks in one message to the page. The page must fetch larger messages with a request, which may have to wait
+ * until slow pictures are loaded.
  */
 const MOST_IN_MESSAGE = 400
 /**
@@ -134,7 +134,7 @@ export abstract class BaseManager {
 
   private step(): void {
     if (this.dirTask) {
-      // If the folder task is NEW, the user has paused and resumed it. It then waits for its turn again.
+      // The status NEW means that the user has paused and resumed the folder task. It then waits for its turn again.
       const waits = this.dirTask.status === ETaskStatus.NEW
       if (!waits) this.dirTask.updateQueue()
       if (!waits && !this.dirTask.isOvered()) return
@@ -175,8 +175,8 @@ export abstract class BaseManager {
   }
 
   /**
-   * Returns the chosen tasks, but no files of folder tasks. If the request names a folder task, it has been removed
-   * meanwhile, and the request must not apply to other tasks.
+   * Returns the chosen tasks, but no files of folder tasks. If the request names a folder task, that task has been
+   * removed meanwhile. The request must not apply to other tasks, so none is returned.
    */
   private chosen({ folder, ids }: Choice): BaseTask[] {
     if (folder !== undefined) return []

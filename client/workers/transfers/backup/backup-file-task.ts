@@ -159,13 +159,13 @@ export class BackupFileTask extends UploadFileTask {
     if (DISK_CODES.includes(code)) return undefined
     if (error.code === EUploadErrorCode.NO_MORE_SPACE) return 'space'
     if (error.code === SESSION_OVER) return 'network'
-    // If the service accepts other files, the problem is in this file.
+    // If the service accepts other files, the problem is in this file. So the refusal is counted.
     if (error.status >= 500) return this.owner.isServiceWell ? this.refused('network') : 'network'
     if (error.code === FOLDER_UNKNOWN) return this.refused('forgotten')
     if (error.code === TASK_UNKNOWN || error.code === ORIGIN_GONE) return this.refused('afresh')
     if (typeof error.code === 'number') return undefined
     if (!(error.status >= 400)) return 'network'
-    // Because of this failure, the next attempt sends a small file from the beginning.
+    // With this count, the next attempt sends a small file from the beginning, and a big file after several failures.
     this.failTimes++
     return this.refused('network')
   }

@@ -56,7 +56,7 @@ interface Keys {
   keys(): Iterable<string>
 }
 
-/** The files of one list, except those that another list shows already. */
+/** The given files without those in `shown`, so that pages show each file only once. */
 class Others<File extends FoundFile> {
   private readonly files: Files<File>
   private readonly shown: Keys

@@ -134,7 +134,7 @@ export class BackupRows {
     const entries = [...changes.values()].filter(row => row !== null)
     const removed = [...changes].filter(([, row]) => row === null).map(([id]) => ({ id }))
     const asked: Promise<unknown>[] = []
-    // One request can only write rows with the same columns.
+    // One request can only write rows with the same columns, so the rows are grouped by their columns.
     for (const rows of Object.values(Object.groupBy(entries, row => Object.keys(row).join()))) {
       const columns = Object.keys(rows![0]!)
       for (let from = 0; from < rows!.length; from += MOST_AT_ONCE) {

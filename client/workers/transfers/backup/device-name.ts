@@ -15,7 +15,7 @@ function userName(): string {
   try {
     return userInfo().username || '用户'
   } catch {
-    // `userInfo` fails if the system's list of users has no entry for this account.
+    // An account that is missing in the system's list of users has no name.
     return '用户'
   }
 }

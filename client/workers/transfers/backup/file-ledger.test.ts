@@ -127,7 +127,7 @@ it('lists each file once, even while a program is writing to it', () => {
   ledger.restless.clear()
 })
 
-it('checks whether a file still exists before another file gets the same path in the drive', async () => {
+it('uploads a second file with the same path in the drive only if the first file no longer exists', async () => {
   const answers = new Map<string, (isThere: boolean) => void>()
   const ledger = new FileLedger(new BackupRows(), {
     ...idle,

@@ -241,7 +241,8 @@ export class FileWork implements BackupOwner {
   putBack(task: BackupFileTask, why: Interruption, error: BizError): void {
     const { relativePath: key } = task
     if (this.active.get(key) !== task) return
-    // If the backup is ending, waiting files don't start by themselves. This file was still at work, so it is resumed.
+    // While the backup is ending, no waiting file starts by itself. This file was at work already, so its upload is
+    // resumed.
     const isWanted = this.folder.pace === 'ending'
     this.stop(task)
     if (why === 'gone') this.miss(fileOf(task))
@@ -273,7 +274,8 @@ export class FileWork implements BackupOwner {
       const { size, mtimeMs, ctimeMs, birthtimeMs, ino } = state
       this.ledger.restless.add({ key, size, mtimeMs, ctimeMs, birthtimeMs, ino })
     } catch {
-      // If the file is no longer in `restless`, the watcher has already reported what happened to it.
+      // If the file has left `restless` meanwhile, the watcher has already reported what happened to it, and nothing is
+      // left to do.
       if (this.ledger.restless.has(key)) this.miss(file)
     }
     this.folder.touch()

@@ -35,8 +35,8 @@ export function folderSetting(
   const fileTypes = setting.fileTypes ?? backupFileTypeConfig.getDefault(type)
   const rules = folderRules(type, fileTypes, ownFolders)
   return {
-    // Folders that the user has chosen have no switch in the client's settings. Office documents are switched on and
-    // off in the office program.
+    // These two kinds are always on here. Folders that the user has chosen have no switch, and office documents have
+    // theirs in the office program.
     enable: type === 'specify' || type === 'office' || enable,
     extFilter: rules.extFilter,
     rules: { ...rules, leftOut: clientFilters },

@@ -19,7 +19,8 @@ export const KNOWN_COLUMNS = [
   'updateTime',
   'fid',
   'finishTime',
-  // If a file has another `dirFid` than its folder, the folder was replaced in the drive.
+  // If a file has another `dirFid` than its folder, the folder was replaced in the drive. The file may then be missing
+  // there.
   'dirFid',
 ]
 

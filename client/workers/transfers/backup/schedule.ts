@@ -64,7 +64,8 @@ export class BackupSchedule {
         this.nextRun = now + this.intervalMs
         this.hooks.start()
       }
-      // If the clock was set back, `nextRun` lies too far in the future.
+      // If the clock was set back, `nextRun` lies too far in the future. The next backup must begin after one interval
+      // at the latest.
       this.nextRun = Math.min(this.nextRun, now + this.intervalMs)
       this.wait(this.nextRun)
       return

@@ -44,7 +44,7 @@ export class Traffic {
     this.check()
   }
 
-  /** Asks the service at least once more, even if no backup is running. */
+  /** Asks the service once more how much the user has backed up, even if no backup is running. */
   askAgain(): void {
     this.isStale = true
     this.check()

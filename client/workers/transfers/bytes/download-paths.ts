@@ -63,8 +63,8 @@ export async function removeTempSavePath(
 }
 
 /**
- * The time of a small file may differ by a second from the end of its download, and some disks store times in steps of
- * two seconds.
+ * Up to this difference between its time and the end of its download, a file counts as unchanged. Small files may
+ * differ by a second, and some disks store times in steps of two seconds.
  */
 const TIME_MARGIN_MS = 3000
 
