@@ -14,7 +14,7 @@ export interface OrderOption {
   readonly order: Readonly<Record<string, unknown>>
 }
 
-/** The state of the payment code, which decides what the user sees in its place. */
+/** The state of the payment code: it is being made, it is shown, or it couldn't be made. */
 export type PayCode =
   | { readonly kind: 'making' }
   | { readonly kind: 'shown'; readonly url: string }

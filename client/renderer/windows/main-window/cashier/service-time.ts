@@ -1,6 +1,6 @@
 /**
  * Local time minus the service's time, in ms. Coupons end by the service's clock, even if the user's own clock is
- * wrong. The time in the client's other requests isn't exact enough for that: it may be off by half a minute.
+ * wrong. The clock in `#shared/request` isn't exact enough for that: it may be off by half a minute.
  */
 let offset = 0
 

@@ -45,7 +45,7 @@ const commands: WindowCommandTable = {
 export function runCommand(payload: EvokePayload): void {
   const all = { ...commands, ...contributed('commands') }
   const { name } = payload
-  // Check the name: the players are pages of their own, and the compiler doesn't check their messages.
+  // Check the name, since other windows send it, and the compiler can't check their messages.
   const command = Object.hasOwn(all, String(name)) && (all[name] as (payload: EvokePayload) => unknown)
   if (command) Promise.try(command, payload).catch(error => console.error('[command]', name, error))
   else console.warn('[handleEvokeAppDispatch] miss handle payload', payload)

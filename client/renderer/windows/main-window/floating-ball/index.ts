@@ -6,7 +6,7 @@ import type { Capability } from '../capability.ts'
 import { floatingWindowController } from './controller.ts'
 import { createTaskSummary } from './task-summary.ts'
 
-/** The pause between two updates of the ball. The engine reports changes of tasks just as often. */
+/** The pause between two updates of the ball. More updates would show nothing new: the engine reports no faster. */
 const TICK_MS = 150
 
 const summarise = createTaskSummary()

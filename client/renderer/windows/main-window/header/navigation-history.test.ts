@@ -3,7 +3,7 @@ import { NavigationHistory } from './navigation-history.ts'
 
 const at = (pathname: string, search = '') => ({ pathname, search, hash: '', state: null, key: '' }) as any
 
-it('goes back and forward through the visited lists, until the user opens another one', () => {
+it('goes back through the visited lists, and forward again unless the user has opened another one', () => {
   const history = new NavigationHistory()
   for (const path of ['/list/all', '/list/all/1-a', '/list/doc']) history.visit(at(path))
   const back = history.step('back')!

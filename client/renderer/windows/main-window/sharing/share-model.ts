@@ -233,7 +233,7 @@ export const shareModel = defineModel({
           return 'opened'
         } catch (error) {
           console.error('[getShareToken]error', error)
-          // An answer that can't be read counts as no answer.
+          // An answer that can't be read counts as no answer, so the link will be checked again.
           return error instanceof BizError && isAnswer(error) ? 'nothing' : 'unanswered'
         }
       },

@@ -26,7 +26,7 @@ export function ListBar({ list, title, hidesSort, hidesRefresh, children }: List
       <GlobalContextWrap className="breadcrumb-right-content">
         <OperateButtons list={list} />
         {description.hasCards !== false && (
-          // Show the guide only in the drive's own list. In other lists it would cover the titles of the columns.
+          // Show the guide to this menu only in the drive's own list. Elsewhere it would cover the columns' titles.
           <ViewModeMenu hasGuide={description.listType === EListType.ALL} />
         )}
         {children}
