@@ -34,7 +34,7 @@ export async function fetchFileTransfers(max_tm?: number): Promise<readonly File
   return (data.list ?? []) as readonly FileTransfer[]
 }
 
-/** Counts the transfers in both directions. */
+/** Counts all transfers between phone and computer, whatever their direction. */
 export async function countFileTransfers(): Promise<number> {
   const url = `${envConfig.cloudDriveUrl}/1/clouddrive/behavior/recent/count`
   const params = { ...LIST, q_source: [...FROM_PHONE, TO_PHONE].join(',') }

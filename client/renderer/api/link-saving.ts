@@ -24,7 +24,7 @@ const PARSE_MS = 30_000
 
 type Settings = Pick<DriveRequestOptions, 'timeout' | 'retry' | 'write'>
 
-/** The service expects these requests to be encrypted. */
+/** Sends a request about a link or torrent. The service expects the body of such requests to be encrypted. */
 async function post<Data, Metadata = { tq_gap?: number } | undefined>(
   path: string,
   body: object,
@@ -146,7 +146,7 @@ export function saveToParse(request: {
 }
 
 export interface PredictReply {
-  /** If `download_task_finish` is 1, the service has the resource already. */
+  /** If `download_task_finish` is 1, the service has the resource already, and can offer a fast download. */
   readonly resource_info?: { readonly download_task_finish?: number; readonly download_id?: string }
   readonly ts_hash_required_indices?: readonly number[]
 }

@@ -51,7 +51,7 @@ export function getRecentList(
   return get('behavior/recent/list', request)
 }
 
-/** Counts the files on which one of these actions was done, after `min_tm` and up to `max_tm`. */
+/** Counts the files on which an action in `q_source` was done, after `min_tm` and up to `max_tm`. */
 export function getRecentCount(request: {
   /** Joined by commas. */
   q_source: string

@@ -24,7 +24,7 @@ const isDeepTime = (field: string) => field === 'invisible_remain' || field === 
 class RecycleBinApi extends ApiBase {
   /**
    * Converts a sort order to one that the service supports for the recycle bin. The service can't list folders first
-   * there, and knows only one of the two times that the client shows.
+   * there, and sorts by `move_deep_recycle_at`, but not by `invisible_remain`.
    */
   getSortStr(sortArr: readonly string[] = []): string {
     return sortArr

@@ -71,7 +71,7 @@ describe('the pipe to the update service', () => {
     await expect.poll(() => received).toEqual([{ version: '2.0.0' }, '--mode normal'])
   })
 
-  test('opens the pipe again after it has closed, and only once', async () => {
+  test('makes one new connection each time the pipe has closed', async () => {
     const pipe = connector()
     await pipe.connect()
     clients[0]!.destroy()
