@@ -25,7 +25,7 @@ interface SavedSeries {
 }
 
 interface InactiveNotice {
-  /** The notices of each day. Only the day of the last notice is kept. */
+  /** How many notices were shown in a day, and when the last one was. Only the latest day with a notice is kept. */
   dateInfoMap: Record<string, { count: number; lastTime: number }>
   /** The series of videos that notices have shown since the last click. */
   usedList: string[]

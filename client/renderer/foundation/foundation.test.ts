@@ -56,7 +56,7 @@ describe('the account record in web storage', () => {
     expect(JSON.parse(stored.get('USER_INFO')!)).toEqual({ uid: 'u1', nickname: 'n' })
   })
 
-  it('marks the account record as seen, but first returns it unchanged', () => {
+  it('returns the account record as it was stored, and then marks its sign-in as seen', () => {
     userStorage.update({ uid: 'u1' })
     expect(userStorage.getInfo(true)).toEqual({ uid: 'u1' })
     expect(userStorage.getField('loginInThisTime')).toBe('1')
@@ -82,7 +82,7 @@ it('stores values for all users together, or on request for each user separately
   expect([getStorage('broken'), readJsonStorage('broken', true)]).toEqual([null, {}])
 })
 
-it('counts both guides if two are closed at the same time', async () => {
+it('counts how often each guide was shown, even if two are closed at the same time', async () => {
   userInfo.update({ uid: 'u1' })
   await Promise.all([increaseShowCount(UID_GUIDE_STATE, 'a'), increaseShowCount(UID_GUIDE_STATE, 'b')])
   expect([getShowCount(UID_GUIDE_STATE, 'a'), getShowCount(UID_GUIDE_STATE, 'b')]).toEqual([1, 1])

@@ -1,6 +1,6 @@
 /**
- * The size of the page in a window of 1200 × 640, without the browser's edge. In a smaller page, the rows of buttons
- * have no room.
+ * The smallest page in which the rows of buttons have room. It fits into a window of 1200 × 640, together with the edge
+ * that the browser draws.
  */
 const LEAST = { width: 1192, height: 632 }
 

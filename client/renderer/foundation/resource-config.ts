@@ -1,6 +1,6 @@
 /**
- * Reads what the service has configured for this page's user. For any other configuration, use the functions in
- * #shared/resources.
+ * What the service has configured for the user of this page. The functions in #shared/resources also read other
+ * configurations.
  */
 import type { MaybeMap, ResourceItem } from '#shared/resources/groups.ts'
 import * as resources from '#shared/resources/resource-config.ts'

@@ -17,8 +17,8 @@ interface WebSearch {
 }
 
 /**
- * Searches for typed words or suggestions. In the address bar of the in-app browser, their results replace the page
- * instead of opening another tab.
+ * Searches that begin in the search field: for typed words, an earlier search or a suggestion. In the in-app browser,
+ * their results replace the page. All other results open in a new tab.
  */
 const TYPED: readonly string[] = ['search_enter', 'from_history', 'from_sug']
 
@@ -42,7 +42,7 @@ export function searchWeb(search: WebSearch): void {
   const request = { url: getWebSearchUrl(search), openNewTab, ...data }
   bridge.invoke('explorer.openWindow', request).catch(error => {
     console.error('[search]', error)
-    // The main window shows the message, since the search panel may already be closed.
+    // Show the message in the main window, since the search panel may already be closed.
     bridge.browser.mainWindowShowMessage({ type: 'error', msg: '网页打开失败，请稍后重试' })
   })
 }

@@ -5,7 +5,7 @@ import { getMemberFlags } from '../store/user/user-state.ts'
 const GB = 1024 ** 3
 const TB = 1024 * GB
 
-/** Bytes used and bought, by member type. */
+/** Example values for each member type: the used bytes, and the size of the drive. */
 const CAPACITIES: Readonly<Record<string, readonly [number, number]>> = {
   NORMAL: [8.4 * GB, 10 * GB],
   VIP: [1.3 * TB, 2 * TB],

@@ -17,7 +17,7 @@ export interface FileIconRecord extends FileKindRecord {
 export interface FileIconOptions {
   ignoreThumbnail?: boolean
   riskType?: number
-  /** True if other users will see the icon. Then even a medium risk hides the thumbnail. */
+  /** True if other users will see the icon. Then even a file with a medium risk gets no thumbnail. */
   isShare?: boolean
   isFolder?: boolean
   isSharp?: boolean

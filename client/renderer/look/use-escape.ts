@@ -6,7 +6,7 @@ const OPEN = '[role=dialog], [aria-haspopup][aria-expanded=true], :is(dialog, se
 export function useEscape(close: () => void): void {
   const closeNow = useEffectEvent(close)
   useEffect(() => {
-    // Runs before the dialogs handle the key, so that it still finds them open.
+    // This runs before an open dialog closes at the same key. Otherwise Escape would close the window as well.
     const onKeyDown = ({ key, isComposing }: KeyboardEvent) => {
       if (key !== 'Escape' || isComposing) return
       const open = [...document.querySelectorAll(OPEN)]

@@ -67,7 +67,7 @@ export const openConfirmExit = defineDialog('confirm_exit', ConfirmExitModal)
 interface ConfirmModalProps extends DialogProps, Question {
   readonly width?: number
   readonly className?: string
-  /** True if the dialog opens by itself. */
+  /** True if the dialog opens by itself. Then none of its buttons gets the keyboard focus. */
   readonly isUnasked?: boolean
   readonly onAnswer?: (isConfirmed: boolean) => void
 }

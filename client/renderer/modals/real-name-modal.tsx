@@ -23,7 +23,7 @@ const MOBILE_LENGTH = 11
 const CODE_LENGTH = 4
 const COUNTDOWN_S = 59
 
-/** Binds a phone number to the account by a code sent there. */
+/** Binds a phone number to the account. The user enters a code that the service has sent to this phone. */
 function RealNameModal({
   visible,
   close,

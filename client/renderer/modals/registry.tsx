@@ -15,8 +15,8 @@ function Dialog({ name, Modal, visible, modalProps }: ModalEntry) {
   if (visible && !isNeeded) setNeeded(true)
   if (!isNeeded) return null
   const close = () => {
-    // The answer may come after the dialog was closed, and opened again for another purpose. Such a late answer must
-    // not close it.
+    // A dialog may call this late, after an answer of the service. By then it may be open again for another purpose,
+    // and must stay open.
     const isOpenStill = store
       .getState()
       .modal.modals.some(entry => entry.name === name && entry.modalProps === modalProps)

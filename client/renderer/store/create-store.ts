@@ -20,7 +20,7 @@ export function createStore<Models extends ModelTable>(models: Models): StoreOf<
         }
       }
     }
-    // Create the effects after all reducers, since an effect may use the reducers of other models at once.
+    // Create all reducers before the effects. An effect may use the reducers of other models as soon as it is created.
     for (const [name, model] of Object.entries(added))
       Object.assign(dispatch[name]!, model.effects(store as never))
   }

@@ -70,7 +70,7 @@ it('a prompt waits until the user has closed the dialog that they opened', async
   expect(visible()).toEqual(['own'])
   modal.close({ name: 'own' })
   expect(visible()).toEqual(['prompt'])
-  // The user has clicked a notice.
+  // The user clicks a notice. Its dialog replaces the prompt until it is closed.
   await modal.openFirst({ name: 'own' })
   expect(visible()).toEqual(['own'])
   await modal.closeModal({ name: 'own' })
@@ -153,7 +153,7 @@ it('shows a changed setting at once, and does not overwrite what other windows c
   expect(now()).toEqual(expected)
 })
 
-it('uses the client configuration only when all of it has arrived, and asks until then', async () => {
+it('uses the client configuration only when both parts have arrived, and repeats the requests until then', async () => {
   const replies: Record<string, unknown> = {
     '/api/config': {
       success: true,

@@ -13,7 +13,7 @@ import { downloadModel } from './transfers/download-model.ts'
 import { uploadModel } from './transfers/upload-model.ts'
 import { userModel } from './user/user-model.ts'
 
-/** The models whose state all screens share. The state and `dispatch` have a group for each, with the same name. */
+/** The models that all screens share. Their names are also the keys of the state and of `dispatch`. */
 export const models = {
   route: routeModel,
   modal: modalModel,

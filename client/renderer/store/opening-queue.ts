@@ -1,6 +1,6 @@
 export interface OpeningRequest {
   readonly name: string
-  /** The highest goes first; 0 by default. */
+  /** The request with the highest level opens first; 0 by default. */
   readonly bizLevel?: number
 }
 
@@ -8,8 +8,8 @@ interface OpeningActions<Request> {
   open(request: Request): void
   close(name: string): void
   /**
-   * Whether the user is busy with something that they have opened themselves. `proceed` is called when that may have
-   * ended.
+   * True while the user is busy with something that they have opened themselves. The queue then waits until `proceed`
+   * is called.
    */
   isBusy?(): boolean
 }

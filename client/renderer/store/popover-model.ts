@@ -59,8 +59,8 @@ export const popoverModel = defineModel({
         const popover = known()[name]
         if (!popover) return
         actions.setVisible({ name, visible: false })
-        // The guide with the lowest level is the last one for new users. Prompts that have waited for the end of the
-        // guides can open now.
+        // New users see the guide with the lowest level last. After it, the prompts that have waited for the end of the
+        // guides can open.
         const lowest = Math.min(...Object.values(known()).map(({ bizLevel }) => bizLevel))
         if (popover.isNewPeople && popover.bizLevel === lowest) {
           modalBus.emit('close', { name: 'newpeoplleend' })

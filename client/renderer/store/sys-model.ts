@@ -78,7 +78,10 @@ export const sysModel = defineModel({
     const { sys } = store.dispatch
     const later = askLater(() => sys.initAll())
     return {
-      /** Loads both parts of the configuration, and uses them only together. Until then, users can't share files. */
+      /**
+       * Loads the general configuration and the one for updates, and uses them only together. Until then, users can't
+       * share files.
+       */
       async initAll(): Promise<void> {
         try {
           const [config, version] = await Promise.all([fetchClientConfig(), getPcClientVersionConfig()])
@@ -87,8 +90,8 @@ export const sysModel = defineModel({
           sys.clientVersionConfigUpdate(version)
           const { fullLimitSpeed, showRemainDownloadTime } = store.getState().sys.common_config
           if (!fullLimitSpeed && !showRemainDownloadTime) return
-          // The user's own quota and speed limit may have arrived before this configuration. It can add a limit, but
-          // must not remove the user's own.
+          // The user's own quota and speed limit may have arrived first. This configuration can add a limit, but must
+          // not remove one. So it passes undefined instead of false.
           const { user, downloadTask } = store.getState()
           startStep(store, 'downloadTask.updateFastDownloadPrivilege', {
             fullLimitSpeed: fullLimitSpeed || undefined,

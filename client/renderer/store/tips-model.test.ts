@@ -69,7 +69,7 @@ it('announces recent files, each only once', async () => {
   const request = async ({ url }: { url: string }) => {
     const { pathname, searchParams: query } = new URL(url)
     const [after, until] = [Number(query.get('min_tm')), Number(query.get('max_tm'))]
-    // Some services send null instead of 0.
+    // If there are no files, the service may send null instead of 0.
     const total = events.filter(({ at }) => at > after && at <= until).length || null
     const min_tm = events.at(-1)!.at
     const records = [

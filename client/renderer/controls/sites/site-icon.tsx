@@ -18,7 +18,8 @@ class RequestedIcon {
   readonly sought: Promise<void>
 
   constructor(url: string) {
-    // Load the icon outside of the document first: monitoring doesn't report a failure there.
+    // Load the icon outside of the document first. Many sites have no icon, and monitoring would report each failure in
+    // the document.
     const picture = new Image()
     picture.src = shell.pictureUrl(url, { publicOnly: true })
     this.sought = picture.decode().then(

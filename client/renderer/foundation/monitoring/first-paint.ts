@@ -1,4 +1,4 @@
-/** Don't wait longer than this: a page that stays empty, or is out of sight, never paints. */
+/** The longest wait for the first paint. A page that stays empty, or is out of sight, never paints. */
 const PAINTS_WITHIN_MS = 3000
 const IDLE_WITHIN_MS = 1000
 

@@ -6,7 +6,7 @@ import { guarded, type MonitorPlugin, type PluginReporter } from './plugin.ts'
 
 const LONG_TASK_MS = 150
 const INPUT_DELAY_MS = 300
-/** If a delay was longer than this, the computer has slept meanwhile. */
+/** Longer delays aren't reported, since the computer has slept meanwhile. */
 const LONGEST_MS = 60_000
 const OBSERVED_AGAIN_MS = 50
 const PATH_LENGTH = 99
@@ -69,8 +69,8 @@ function collectLongTasks(report: PluginReporter['report'], blocks: ActionBlocks
 }
 
 /**
- * Returns the longest event for each click or key, since the browser reports several. Quick events from before the
- * start of this plugin are left out here, since the browser includes them.
+ * Returns the slow events, but only the longest one for each click or key. The browser also reports quick events if
+ * they came before this plugin had started.
  */
 export function slowInputs<Timing extends Omit<EventTiming, 'name' | 'target'>>(
   entries: readonly Timing[],
@@ -109,7 +109,8 @@ function inputRecord(entry: EventTiming) {
 }
 
 /**
- * Observes events only while the page is visible, since nobody waits for a hidden page. Also reports earlier events.
+ * Observes events only while the page is visible, since nobody waits for a hidden page. Also reports the events from
+ * before this call.
  */
 function observe(
   options: PerformanceObserverInit & { durationThreshold?: number },

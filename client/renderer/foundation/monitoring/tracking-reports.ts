@@ -14,7 +14,7 @@ import {
 import { bridge } from '../bridge.ts'
 import type { MessageChannelService } from '../message-channel.ts'
 
-/** If a start took longer than this, the computer has slept meanwhile. */
+/** A longer start is reported as invalid, since the computer has slept meanwhile. */
 const LONGEST_START_MS = 18_000
 const LONGEST_LISTENING_MS = 20_000
 
@@ -94,8 +94,8 @@ export const reportColdBootPerf = quietly(async (source: 'main' | 'login', msg: 
 let isServerReported = false
 
 /**
- * Reports the start of the helper server, once for each window. Its errors are reported at each call, since the main
- * process returns each error only once.
+ * Reports how the helper server has started, but only once in each window. Each call also reports the server's new
+ * errors.
  */
 export const reportServerWorkerPerf = quietly(async (page: string, isShown: boolean) => {
   const reply = await bridge.invoke('sys.getServerWorkerPerformance', isShown)
@@ -120,8 +120,8 @@ function reportServerStart(page: string, server: ServerWorkerPerformance): void 
     wl_avgv2: getAvgField(avgIPCCost),
     wl_avgv3: getAvgSpan(cpStartTime, startTime),
     wl_avgv4: listening,
-    // "none" means that the server has found no port. An empty text is no failure: a server that serves no other
-    // program needs no port.
+    // "none" means that the server has found no port. An empty text is no failure: the server needs a port only for
+    // other programs.
     w_succ: cpStartTime && listenPort !== 'none' ? 1 : 0,
     w_succ1: isValid ? 1 : 0,
     c1: listenCount,

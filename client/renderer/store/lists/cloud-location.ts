@@ -37,8 +37,8 @@ let asked = 0
 export function startWaiting(): () => boolean {
   const own = ++asked
   const { hash } = location
-  // A window that is just starting has no address yet. It gets its first address by itself, so that doesn't mean that
-  // the user has gone elsewhere.
+  // A window that is just starting gets its first address by itself. This doesn't mean that the user has gone
+  // elsewhere, so ignore that change.
   const isSomewhere = hash.length > 2
   return () => own === asked && (!isSomewhere || location.hash === hash)
 }
@@ -76,7 +76,7 @@ export async function locateCloudFile({ fid = '', dirFid = '0', dirName = '' }: 
   show(item.full_path?.length ? buildAllFilesHash(item.full_path) : ALL_FILES)
 }
 
-/** Opens the folder of the drive into which the first task has saved its file. */
+/** Opens the folder of the drive in which the file of the first of these tasks was saved. */
 export async function openCloudDir(
   tasks: readonly CloudItem[],
   dirName = tasks[0]?.dirName ?? '',

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { DriveFile } from '../../api/drive-file.ts'
-// Creates the page's store, which holds the user's membership.
+// The rules depend on the user's membership, which is in the page's store. This import creates the store.
 import '../index.ts'
 import { canOpenFile, canUnzip, isUnzipTooLarge, previewKindOf } from './file-rules.ts'
 

@@ -64,7 +64,7 @@ export function previewKindOf(record: DriveFile): EPreviewHostType | null {
   if (isRichTextPreview(record)) return EPreviewHostType.RICHTEXT
   if (preview_way === EPreviewWay.imageBit) return EPreviewHostType.IMAGE
   if (preview_way === EPreviewWay.docPdf) return EPreviewHostType.DOC
-  // If the service has made a preview, everybody may see it.
+  // Files with a high risk can't be opened, unless the service has made a preview.
   if (!preview_way && isHighRisk(risk_type)) return null
   if (isDocument(record)) return EPreviewHostType.DOC
   switch (getFileTypeKey(record)) {

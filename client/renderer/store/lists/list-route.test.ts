@@ -36,7 +36,7 @@ it('finds out the type of a list from its address', () => {
   expect(getRecentSubRequest('/list/recent/image/r1').subRequestType).toBe('record')
 })
 
-it('an address keeps folder names with any characters', () => {
+it('reads folder names back from an address, whatever characters they contain', () => {
   const levels = [
     { fid: 'f1', file_name: 'a-b/c%d?e#f' },
     { fid: 'f2', file_name: '..' },

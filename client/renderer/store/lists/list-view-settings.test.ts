@@ -80,7 +80,7 @@ const reply = {
   metadata: { _page: 1, _total: 250 },
 } as unknown as FolderReply
 
-it('begins with the stored root folder, but only for the same user, and only where this folder is open', () => {
+it('shows the stored root folder at the start, but only to the same user, and only if the window opens this folder', () => {
   saveRootList(reply)
   for (const hash of ['#/list/all', '#/list/all/', '', '#/']) {
     openAt(hash)

@@ -65,7 +65,7 @@ export const previewModel = defineModel({
      */
     let asked = 0
 
-    /** Returns where the image viewer finds the previous and the next picture. */
+    /** Returns the options with which the image viewer finds the previous and the next picture. */
     function placeOfImage(): PreviewRequest['otherParams'] {
       const { type, fid } = parseListPath(getHashPath())
       if (type === EListType.RECENT) return { showDelete: false }

@@ -11,7 +11,7 @@ const rows = buildRecentRows([
   { record_id: 'one', files: [text('a')], total_files: 1 },
 ])
 
-it('has a row for each record with files, and groups several files unless they are pictures', () => {
+it('shows one row for each record with files, and makes it a group if it has several files other than pictures', () => {
   expect(rows.map(({ rowId, file_name, isGroup }) => [rowId, file_name, isGroup])).toEqual([
     ['texts', 'a.txt、b.txt', true],
     ['pictures', 'c.jpg', false],

@@ -9,8 +9,8 @@ export interface RecentShowFlags {
 }
 
 /**
- * A record that is kept in the window's storage, and in memory once read. Fields with a value of the wrong type are
- * left out.
+ * A record in web storage. It is read only once, and then also kept in memory. Fields with a value of the wrong type
+ * are left out.
  */
 function keptRecord<Fields extends object>(key: string, defaults: Fields) {
   let kept: Fields | undefined

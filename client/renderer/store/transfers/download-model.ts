@@ -22,7 +22,7 @@ import { closeTransfers, openTransfers } from './transfer-link.ts'
 import type { TransferPreview } from './upload-model.ts'
 
 interface DownloadState extends TransferListState {
-  /** The traffic of users whose fast traffic is limited. */
+  /** How much fast traffic the user has, and how much of it is used. Only for users with such a limit. */
   readonly downloadFlow?: DownloadFlow
   readonly downloadFlowSwitch: boolean
   readonly privilegeABTest?: ResourceItem
@@ -98,7 +98,7 @@ export const downloadModel = defineModel({
         downloadTask.forgetPrivilege()
       },
 
-      /** Resolves with the tasks. If the folder can't take files, a message says so, and there are no tasks. */
+      /** Resolves with the new tasks. If they can't be created, shows a message and resolves with an empty list. */
       async createDownTask(request: CreateDownloads): Promise<TaskRecord[]> {
         try {
           return await makeTasks(request.infos, async infos => {

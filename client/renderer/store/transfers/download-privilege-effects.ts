@@ -27,7 +27,8 @@ export function privilegeEffects(store: Store) {
   let isConsuming = false
   const uid = () => store.getState().user.uid
   let unanswered: string | undefined
-  // Repeats the request for the coupons. If another user has signed in meanwhile, that sign-in requests them itself.
+  // Repeats the request for the coupons, but only for the same user. When another user signs in, this sends a request
+  // of its own.
   const later = askLater(() => unanswered === uid() && downloadTask.fetchDownloadAccelCoupon())
 
   return {

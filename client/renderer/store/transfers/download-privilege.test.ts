@@ -33,7 +33,7 @@ it.each([
   expect([hasFastDownloadPrivilege, needShowFastSpeedGuide, fullLimitSpeed]).toEqual(expected)
 })
 
-it('removes a limit that the service takes back, and keeps values that the service leaves out', () => {
+it('removes a limit when the service says so, and keeps the values that are missing in its answer', () => {
   const fastDLQuota = { quota: 3, used: 0, spl: 'on' }
   expect(withFastQuota(limited, { fastDLQuota })).toMatchObject({ fullLimitSpeed: true })
   expect(withFastQuota(limited, { fastDLQuota, fullLimitSpeed: false })).toMatchObject({

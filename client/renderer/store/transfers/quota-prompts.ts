@@ -5,8 +5,8 @@ import { store } from '../page-store.ts'
 const QUIET_MS = 5000
 
 /**
- * Shows an offer only once, even if a thousand files are refused. The first call shows it. Each further call prolongs
- * the pause before the next offer.
+ * Offers a better membership when the service refuses a file. If it refuses a thousand files, the offer appears only
+ * once: each call prolongs the pause before the next offer.
  */
 function createPrompt(request: PayPanelRequest): () => void {
   let last = Number.NEGATIVE_INFINITY

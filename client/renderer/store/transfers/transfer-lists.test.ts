@@ -21,7 +21,7 @@ const lists = listTasks([
   folder(6, { finishNum: 2, finishTime: 0, updateTime: 45 }),
 ])
 
-it('sorts open tasks by creation and finished ones by completion, and shows unfinished folders in both lists', () => {
+it('sorts unfinished tasks by their creation and finished ones by their end, and shows a folder at work in both lists', () => {
   expect(ids(lists.tasks)).toBe('6 5 3 2')
   expect(ids(lists.completeTasks)).toBe('1 6 4')
 })

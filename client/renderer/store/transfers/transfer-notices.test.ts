@@ -40,7 +40,7 @@ const task = (name: string, status: ETaskStatus, more: Partial<TaskRecord> = {})
 const refused = (name: string, code: number) =>
   task(name, ERROR, { taskType: ETaskType.UPLOAD, errorInfo: { code, tips: '空间不足' } as any })
 
-it('shows one notice for all finished downloads when no download is waiting, and one for uploads', () => {
+it('shows one notice for all finished downloads when none is running or paused any more, and another for uploads', () => {
   addFinished([task('a', FINISH), task('folder', FINISH, { nodeType: ETaskNodeType.DIR })])
   addFinished([task('b', FINISH), task('c', FINISH, { taskType: ETaskType.UPLOAD })])
   for (const status of [RUNNING, PAUSE]) downloadNotifier.updateStatus([task('d', status)])

@@ -64,7 +64,7 @@ export const uploadModel = defineModel({
       if (fid) await store.dispatch.preview.openWithFid({ fid, fileListSource: 'transfer_tab', list })
     },
 
-    /** Kind of the disk that holds a path. */
+    /** The kind of the disk that contains the path. Empty on systems other than Windows. */
     async getWinSource({ filePath }: { readonly filePath: string }): Promise<string> {
       if (!isWindows()) return ''
       const disks = store.getState().user.localDisksInfo?.diskList ?? []

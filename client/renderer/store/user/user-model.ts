@@ -36,7 +36,8 @@ declare global {
 const FIRST_PAUSE_MS = 5000
 const LONGEST_PAUSE_MS = 300_000
 /**
- * At the start, the user's name, membership and transfers don't wait longer than this for further details of the user.
+ * The longest wait for further details of the user at the start. After that, the window shows the name, the membership
+ * and the transfers without them.
  */
 const DETAILS_MS = 3000
 
@@ -59,8 +60,8 @@ export const userModel = defineModel({
     let latestMember: { readonly question: number; readonly part?: MemberPart } = { question: 0 }
 
     /**
-     * The service may be out of reach when the window opens. The steps of the sign-in depend on the user's name,
-     * membership and resources, so they run again once all of these are known.
+     * The service may be out of reach when the window opens. This repeats the requests until the user's name,
+     * membership and resources are known. Then the steps of the sign-in run again, since they need all of these.
      */
     async function askUntilKnown(): Promise<void> {
       const started = context.session
@@ -180,7 +181,7 @@ export const userModel = defineModel({
           const uid = await getUidFromCookies()
           const account = await fetchUserInfoByNode(source, guid ? { guid } : {})
           if (context.session !== started) {
-            // This request has stored the user again, although the user has signed out meanwhile. So remove the record.
+            // The user has signed out during this request, but it has stored their record again. So remove the record.
             userStorage.clear()
             return {}
           }

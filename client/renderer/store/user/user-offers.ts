@@ -8,7 +8,7 @@ import type { UserModelContext, UserState } from './user-state.ts'
 
 interface CouponRequest {
   readonly abTestRes?: Partial<Pick<UserState, 'abResUserMapData'>> | undefined
-  /** If true, a failed request is repeated once. */
+  /** Whether to repeat the request once if it fails; true by default. */
   readonly flag?: boolean
 }
 

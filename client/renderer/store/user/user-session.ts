@@ -23,8 +23,8 @@ type UserSession = {
   syncInfo2OtherModel(state: UserState): Promise<void>
   updateSomething(state: Partial<UserState>): Promise<void>
   /**
-   * Signs the user out, only once even if several callers ask for it. The gateway may refuse the sign-out, unless it
-   * has ended the session itself.
+   * Signs the user out, only once even if several callers ask for it. If the account gateway refuses, the user stays
+   * signed in, unless the session has already ended.
    */
   logout(reason?: string): Promise<void>
   /** Clears everything in the window that belongs to the user. */

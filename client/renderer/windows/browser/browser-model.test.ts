@@ -44,7 +44,7 @@ it('opens at most 20 tabs, and shows a message if the user has clicked for anoth
   expect([loaded, tabs().length, siteTabs.size]).toEqual([[], 20, 20])
 })
 
-it('closes a tab that only started a download, but keeps the last tab and takes the keyboard focus from it', async () => {
+it('closes a tab that only started a download, but leaves the last tab open and takes the keyboard focus from it', async () => {
   dispatch.browser.open({ url: 'https://a.example/a.csv' })
   emit('download', { url: 'https://a.example/a.csv' })
   expect([tabs().length, blur.mock.calls.length]).toEqual([1, 1])

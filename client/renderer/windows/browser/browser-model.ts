@@ -62,8 +62,8 @@ export const browserModel = defineModel({
           close: () => browser.close(id),
           closeIfDone() {
             const { tabs, selected } = getState().browser
-            // The last tab stays open, since the window may still show a message about the file. Take the keyboard
-            // focus from its empty site. Otherwise the window would get no keys.
+            // The last tab stays open, since the window may still show a message about the download. Its site is empty,
+            // so take the keyboard focus from it. Otherwise the window would get no keys.
             if (tabs.length === 1 && !first.window) return siteTabs.get(id)?.element.blur()
             const opener = tabs.find(tab => tab.id === first.opener)
             if (opener && selected === id) browser.select(opener.id)
@@ -99,8 +99,8 @@ export const browserModel = defineModel({
         return
       }
       asked.window?.discard()
-      // Don't load the address in the site's own tab instead: there it would count as opened by the user, and get the
-      // user's logins.
+      // Don't load the address in the site's own tab instead. The browser would think that the user has entered it, and
+      // send the user's logins along.
       if (asked.isWanted) toast.warning(`最多打开${MOST_TABS}个标签页，请先关闭一些`)
     }
 

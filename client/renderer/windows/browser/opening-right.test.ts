@@ -18,7 +18,7 @@ it('lets only one new window of a site wait for a click, and each click opens on
   expect([await right.take(), vi.getTimerCount()]).toEqual(['clicked', 0])
 })
 
-it("a site may still open one window by itself after its link to the system's browser got no click", async () => {
+it("a refused link to the system's browser does not use up the one window that a site may open by itself", async () => {
   const right = new OpeningRight(true)
   const outside = right.take({ clicked: true })
   await vi.advanceTimersByTimeAsync(5000)

@@ -6,7 +6,7 @@ import { getUrlHost, safeDecodeURIComponent } from '#shared/url.ts'
 interface ReportedPage {
   readonly url: string
   readonly title: string
-  /** Whether the tab has shown other pages. */
+  /** Whether the user can go back or forward in the tab. */
   readonly hasSteps: boolean
   readonly stat?: Readonly<Record<string, string>> | undefined
 }

@@ -26,7 +26,7 @@ export function FloatingList() {
   }
   const isSeen = useRef(false)
   const isHeld = useRef(false)
-  /** The window may open, still hidden, under a pointer that doesn't move. In this case the list must stay hidden. */
+  /** Keeps the list open while the pointer is over it. A list that is still hidden stays hidden. */
   function hold() {
     if (!isSeen.current || isHeld.current) return
     isHeld.current = true

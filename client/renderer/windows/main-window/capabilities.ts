@@ -26,7 +26,7 @@ export const allCapabilities: readonly Capability[] = Object.values({
   imageViewer,
   updates,
   search,
-  // `cloudTasks` comes before `archives`, so that its cards come first.
+  // `cloudTasks` comes before `archives`, so that the cards of its tasks are shown first.
   cloudTasks,
   archives,
   arrivals,

@@ -55,8 +55,8 @@ export function isListedSite(url: string, patterns: readonly string[] = []): boo
 }
 
 /**
- * The name in analytics for a page on which only one kind of file was found. The first entry that fits all these files
- * counts.
+ * Names in analytics for pages on which only one kind of file was found. A page gets the first name that fits all its
+ * files.
  */
 const SORTS: readonly (readonly [name: string, isOfIt: (find: Find) => boolean])[] = [
   ['video', ({ kind }) => kind === 'video'],

@@ -58,7 +58,7 @@ function setUp() {
   return { sniffer, shown, troubles, links, play }
 }
 
-it('lists a playlist only once for films that the page plays from memory', () => {
+it('lists the playlist, and only once, instead of films that the page plays from its memory', () => {
   const { sniffer, shown, links } = setUp()
   links(video('blob:https://site.example/1'))
   expect(shown).toEqual([])
@@ -86,7 +86,7 @@ it('lists at most 500 files, even if a page has many frames', () => {
   expect(shown.map(finds => finds.length)).toEqual([300, 500, 500])
 })
 
-it('reports a player that stalls or never starts, unless it plays in time', () => {
+it('reports a player that stalls or never starts, but not if it plays after a short wait', () => {
   const { sniffer, troubles, play } = setUp()
   play('waiting', 'a')
   vi.advanceTimersByTime(2999)

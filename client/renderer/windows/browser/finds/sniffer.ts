@@ -75,8 +75,8 @@ export class Sniffer {
   }
 
   /**
-   * Adds the film that the page is playing, if it is missing and other films were found on the page. Returns whether
-   * the film was added.
+   * Adds the film that the page is playing, if the search has found other films but not this one. Returns whether the
+   * film was added.
    */
   private addPlayed(src: string): boolean {
     const isKnown = this.finds.some(({ link }) => link === src)

@@ -7,7 +7,7 @@ import type { RootState } from '../../../store/model.ts'
 
 let askedForRight = false
 
-/** The activities that the service promotes to this user. `key` names the place where they appear. */
+/** The activities that the service promotes to this user. `key` says where they appear, for example in a dialog. */
 export function activitiesOf({ user }: Pick<RootState, 'user'>, key: string): readonly ActivityItem[] {
   const items = getTargetedItems(user.abResUserMapData, user.userInfo, key) ?? []
   return items.flatMap(({ list, member_type, first_time = 0 }) =>

@@ -45,8 +45,8 @@ let isScheduled = false
 let askedFor = ''
 
 /**
- * Schedules the notices about activities, and opens the dialog about one activity. The window does both only once. If
- * several activities have a dialog, the last one that the user may see is opened.
+ * Schedules the notices about activities, and opens the dialog about one activity, both only once. If several
+ * activities have a dialog, the last one that this user may see gets it.
  */
 function follow(state: RootState): void {
   const notices = isScheduled ? [] : activitiesOf(state, ACTIVITY_NOTIFY)

@@ -48,7 +48,7 @@ it.each([
   },
 )
 
-it('a waiting time that is too long for a timer does not end at once', async () => {
+it('does not show a notice at once if it is due later than a timer can count', async () => {
   scheduler.sendActivityNotify([activity('a', { first_time: 60 * 24 * 30 })])
   await pass(60)
   expect(shown).toEqual([])

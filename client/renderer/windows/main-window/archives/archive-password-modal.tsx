@@ -59,7 +59,7 @@ function PasswordForm({ isWrong, isChecking }: PasswordPrompt) {
           value={typed}
           onChange={event => setTyped(event.target.value)}
           onPressEnter={event => !event.nativeEvent.isComposing && confirm()}
-          // Keep pasted files from the list below, which would upload them.
+          // The list behind this dialog uploads pasted files, so it must not notice what is pasted here.
           onPaste={event => event.stopPropagation()}
         />
         <div className="unzip-pwd-tips">{tip}</div>

@@ -53,7 +53,7 @@ export class PasswordAsker {
           return { answer: await step(typed), password: typed }
         } catch (error: any) {
           if (!isPasswordCode(error?.code)) throw error
-          // Whether another request has taken over the prompt meanwhile.
+          // Whether another request uses the prompt by now. Then this one gives up.
           const isReplaced = hasAsked && this.asking !== own
           if (!isWanted() || isReplaced) return undefined
           hasAsked = true
@@ -70,7 +70,7 @@ export class PasswordAsker {
   }
 
   private ask(own: Asking, isWrong: boolean): Promise<string | undefined> {
-    // If the prompt is still asking for another password, end that request without a password.
+    // There is only one prompt. If another request is using it, that request ends without a password.
     if (this.asking !== own) this.answer(undefined)
     this.asking = own
     const given = Promise.withResolvers<string | undefined>()

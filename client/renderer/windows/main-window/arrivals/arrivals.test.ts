@@ -77,7 +77,7 @@ it('does not reopen the dialog that the user has just closed', async () => {
   await expect.poll(shown).toBe('c')
 })
 
-it('ignores broken messages, and files that arrived more than an hour ago', () => {
+it('ignores messages that cannot be read, and files that arrived more than an hour ago', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const heard = ['{broken', '5', 'null', '{"fid_list":null}'].map(data => parseMessage({ data }))
   expect(heard).toEqual([undefined, undefined, undefined, { fid_list: [] }])

@@ -37,7 +37,7 @@ export function ReceivingFileModal({
 }: Partial<ReceivingFileModalProps> & DialogProps) {
   const [first] = receivingFile
   const isSingle = fileCount === 1
-  /** The list of files when the user opened one of them. The opened file covers this dialog until the list changes. */
+  /** The files of this dialog when the user opened one. That file covers the dialog until new files arrive. */
   const [seen, setSeen] = useState<readonly ReceivedFileEntry[]>()
 
   useEffect(() => {

@@ -137,7 +137,7 @@ it('claims no award for a user who has just signed out, and does not offer it to
   expect(store.getState().award.pc_upload_distribute.target_user).toBe(false)
 })
 
-it('shows a banner only on its pages, and an activity banner only to its target users', () => {
+it('shows a banner only on the pages that it is meant for, and the banner of an activity only to its target users', () => {
   const button = (click_type: string) => ({ text: '去看看', click_type })
   const isShown = (banner: object, isTarget = false) =>
     isBannerForPage({ text: 't', pages: ['list_img'], ...banner }, '/list/img', isTarget)

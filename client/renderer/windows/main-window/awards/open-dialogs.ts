@@ -3,7 +3,7 @@ import { defineDialog } from '../../../modals/dialog.ts'
 
 const dialogs = () => import('./award-modals.tsx')
 
-/** The dialogs that announce free storage space. They are opened by name, once no other dialog is open. */
+/** The dialogs that announce free storage space. They open by their names, when no other dialog is open. */
 defineDialog(
   'award_login',
   later(async () => (await dialogs()).LoginAwardModal),

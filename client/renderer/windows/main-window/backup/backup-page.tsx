@@ -101,8 +101,8 @@ function reportAdding(): void {
 }
 
 /**
- * Opens the folder that another window wants to show, and notifies the engine that the page is open. The engine
- * then checks more often how much data the user may still back up.
+ * Opens the folder that the address names, since another window wants to show it. Also reports to the engine that the
+ * page is open. The engine then checks more often how much data the user may still back up.
  */
 function useOpening(tasks: readonly BackupFolder[]): void {
   const [query, setQuery] = useSearchParams()

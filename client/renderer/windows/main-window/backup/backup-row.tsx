@@ -131,7 +131,7 @@ function ItemOP({ task, actions }: BackupRowProps) {
   const { status, errorInfo } = task
   const isFolder = isFolderRow(task)
   const isPlaced = isFolder || status === FINISH
-  // Office documents lie in many folders of this computer, so there is no single folder to open.
+  // The row for office documents can't open its folder, since they lie in many folders of this computer.
   const isHere = isPlaced && !(isFolder && task.backupType === 'office')
   const canRetry = (status === ERROR || status === CANCEL) && errorInfo?.code !== BACKUP_FILE_CAPACITY_CODE
   const button = (className: string, text: string, action: (task: TaskRecord) => void) => (

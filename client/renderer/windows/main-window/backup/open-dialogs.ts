@@ -11,7 +11,7 @@ export const openNewFeatureGuide = defineDialog(
   'new_feature_guide',
   later(async () => (await load()).NewFeatureGuideModal),
 )
-// The service can ask for this dialog by its name, so no function is needed to open it.
+// Only the service asks for this dialog, by its name. So no function for opening it is exported.
 defineDialog(
   'notice_backup',
   later(async () => (await load()).BackupNoticeModal),

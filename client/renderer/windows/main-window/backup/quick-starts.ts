@@ -12,8 +12,8 @@ export const QUICK_STARTS: readonly { readonly type: EBackupType; readonly text:
 ]
 
 /**
- * Whether a kind of folder is backed up. Until the folders are known, the stored setting decides. It can be wrong if an
- * answer of the service was lost.
+ * Whether a kind of folder is backed up. The stored setting can be out of date, so it counts only until the folders are
+ * known.
  */
 export function isBackedUp(
   { backupTask: { restored, tasks }, backupPreference }: RootState,

@@ -15,13 +15,14 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // Several nested boxes may ask to skip the menu for the same click. Only the list's own request ends the skipping.
+    // Several nested boxes may ask to skip the menu for the same click. The click reaches the list last, so only the
+    // list ends the skipping.
     if (!isSkipNext) skipNext = false
     return
   }
   if (isSkipNext) {
     skipNext = true
-    // Skip the menu only for this click. If the box isn't inside a list, nothing else would end the skipping.
+    // Skip the menu only for this click. Outside of a list, nothing else would end the skipping.
     setTimeout(() => {
       skipNext = false
     })

@@ -5,7 +5,7 @@ import { reportCashier } from './cashier-monitor.ts'
 import { updateServiceTimestamp } from './service-time.ts'
 
 const TIMEOUT_MS = 4000
-/** The names of the parameters that the service's gateway fills in. Each name has two letters. */
+/** The names of parameters that the service's gateway adds to a request. Each name has two letters. */
 const PARAM_CODES = 'dnfrpfbivessbtbmnilauputogpintnwmtsvcppcprsnnnchmicckp'
 
 type Fields = Readonly<Record<string, unknown>>

@@ -12,7 +12,7 @@ interface Opening {
   readonly close: () => void
 }
 
-/** Opens a file that is already in the drive in this window, and any other file with its own program. */
+/** Opens a file from the drive if it is already there, and otherwise the local file with its own program. */
 export async function openSniffed(row: SniffedRow, { root, button, report, close }: Opening): Promise<void> {
   const { readable, relativePath, status, fid, isFile } = row
   if (status === 'finish' && fid) {

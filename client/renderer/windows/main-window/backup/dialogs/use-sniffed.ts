@@ -24,7 +24,8 @@ export function useSniffed(
       .then(list => {
         if (isGone) return
         setLoaded({ type, list })
-        // The count beside the floating ball is computed from the store, so change the store.
+        // The floating ball shows the number of new files, which is computed from the store. Replace the record there,
+        // so that the number is updated.
         if (rememberSeen(type, list.files)) {
           dispatch.backupTask.updateData({ sniffed: { ...store.getState().backupTask.sniffed } })
         }
