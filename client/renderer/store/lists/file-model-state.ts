@@ -47,7 +47,6 @@ export interface FileState extends Readonly<Record<ListKey, ListState>> {
   /** The type of the list on screen. */
   readonly listType: ListKey
   readonly viewMode: EViewMode
-  /** True while the open folder is being refreshed. */
   readonly refreshing: boolean
   readonly locationAnchorInfo: LocationAnchor
 }
