@@ -68,7 +68,7 @@ it.each([
   },
 )
 
-it('leaves the browser its usual display if that refuses the connection', async () => {
+it('keeps the usual display for the browser if the toolkit cannot connect to its own', async () => {
   vi.stubEnv('DISPLAY', `:${NUMBER}`)
   const display = createServer(socket => socket.destroy()).listen(`/tmp/.X11-unix/X${NUMBER}`)
   onTestFinished(() => {

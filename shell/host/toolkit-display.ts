@@ -36,7 +36,7 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     await once(server.listen(`${SOCKETS}${ownNumber}`), 'listening')
     // Other users of this machine must not reach the display.
     chmodSync(`${SOCKETS}${ownNumber}`, 0o600)
-    // The browser doesn't start without its toolkit, so the connection is tried first.
+    // If GTK can't connect to its display, the browser doesn't start. So the connection is tried first.
     const trial = await Display.open(`:${ownNumber}`)
     trial.close()
     isTried = true
@@ -50,8 +50,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
 }
 
 /**
- * GTK looks for the secret of a display with our number, and finds none or a wrong one. So `greeting`, which contains
- * the right one, takes the place of its first message.
+ * GTK looks for the secret of our own display, and finds none or a wrong one. So `greeting`, which contains the right
+ * secret, replaces GTK's first message.
  */
 function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   toolkit.once('data', () => {

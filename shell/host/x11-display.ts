@@ -49,7 +49,7 @@ export class Display {
     return reply.promise
   }
 
-  /** The number by which the display knows a name. */
+  /** X11 uses numbers in place of names. Returns the number of a name. */
   async atom(name: string): Promise<number> {
     return (await this.ask(INTERN_ATOM, 0, textRequest(name))).readUInt32LE(8)
   }
@@ -123,7 +123,7 @@ export function greetingFor(number: string): Buffer {
   return Buffer.concat([head, padded(name), padded(data)])
 }
 
-/** Both are empty if the display requires no secret. */
+/** The name and the data of the display's secret. Both are empty if the display requires none. */
 function credentials(number: string): { name: Buffer; data: Buffer } {
   const nothing = { name: Buffer.alloc(0), data: Buffer.alloc(0) }
   let file: Buffer
