@@ -37,7 +37,7 @@ it.each(ALL)('draws the scene "%s" in the same way as the browser', async name =
     const differing = (by: number) =>
       data.filter((value, index) => Math.abs(value - browser.data[index]!) > by).length
     expect(differing(100)).toBeLessThan(20)
-    // If a surface had a slightly wrong shade, many pixels would differ a little.
+    // Finds surfaces with a slightly wrong shade, since many of their pixels differ a little.
     expect(differing(40)).toBeLessThan(500)
   }
   expect(players.length).toBe(SCENES.some(scene => scene.name === name && !scene.isFlat) ? 2 : 1)

@@ -178,8 +178,8 @@ it('moves nothing when the folder picker is closed before its new folder has a n
   await main.locator('.path-selector-modal .kit-dialog-close').click()
   await main.waitForSelector('.path-selector-modal', { hidden: true })
   await cloud.steer.send('DELETE', '/faults')
-  // Renames the folder again. Once this is answered, the first renaming is answered too, and a wrong move would have
-  // begun.
+  // Renames the folder again. Once this is answered, the first renaming is answered too. A wrong move would have
+  // begun by then.
   await main.evaluate(fid => store.dispatch.file.rename({ fid, fileName: '反悔了' }), folder)
   expect(await countMoves()).toBe(before)
   expect(await names()).toEqual(['留下.txt'])

@@ -130,7 +130,7 @@ describe('the list of recent files', () => {
     expect(await ticked()).toEqual([false, false, false])
   })
 
-  it('moves all files of a record, not only those that were loaded with it', async () => {
+  it('moves all files of an entry, not only those that were loaded with the list', async () => {
     const count = 30
     await put('/随手/多/文件.txt', { count })
     const fids = tree()
@@ -168,7 +168,7 @@ describe('the list of recent files', () => {
   it.each([
     { why: 'with the same time', source: 'UPLOAD_FILE', count: 200 },
     { why: 'over several pages', source: 'UPLOAD_PIC', count: 250 },
-  ])('lists all $count files of a record $why', async ({ source, count }) => {
+  ])('lists all $count files of an entry $why', async ({ source, count }) => {
     await main.evaluate(() => localStorage.setItem('__rc_rq__', '{"ex_cat":""}'))
     await main.reload()
     await main.waitForSelector('.list-body')
@@ -216,7 +216,7 @@ describe('the list of recent files', () => {
 })
 
 describe('the list of recent files in trouble', () => {
-  it('leaves out deleted files, and records that have no other files', async () => {
+  it('leaves out deleted files, and entries that have no other files', async () => {
     const fids = [await put('/随手/留下.txt'), await put('/随手/删去.txt')]
     recent().add(UID, 'UNZIP', fids)
     await openRecent()
@@ -241,7 +241,7 @@ describe('the list of recent files in trouble', () => {
     expect(await rows()).toEqual(shown)
   })
 
-  it('shows an empty list after an answer without records, but an error after a failure', async () => {
+  it('shows an empty list after an answer without entries, but an error after a failure', async () => {
     // The side bar sends the same request as the list, so the fault applies to every request.
     await fault(RECORDS, { body: '{"status":200,"code":0,"message":"ok","data":{},"metadata":{}}' }, 0)
     await openRecent()

@@ -8,7 +8,7 @@ export const OrderStatus = { waiting: 0, paid: 1, failed: 2, outdated: 3 } as co
 export interface Order {
   order_token: string
   uid: string
-  /** "drive" or "fast": which service sells it. */
+  /** The service that sells the product: "drive" or "fast". */
   shop: string
   product_id: string
   product_name: string

@@ -280,7 +280,7 @@ describe('the object storage', () => {
     expect((await contentOf(ok(await me.finish(form)).data.fid)).equals(bytes)).toBe(true)
   })
 
-  it('refuses a form policy that was signed as a request', async () => {
+  it('refuses a forged policy that was signed like a request', async () => {
     const bytes = noise(100, 'forged')
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data

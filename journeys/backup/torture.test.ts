@@ -110,7 +110,7 @@ it.each([
       (await user.folders()).filter(({ path, status, counts: { all, finish } }) => {
         return existsSync(path) && (status !== ETaskStatus.FINISH || finish !== all)
       })
-    // If the last answer for a file is lost, the client waits before it asks again, as after any failure.
+    // This can take long: if the last answer for a file is lost, the client waits before it asks again.
     await until('all folders to be done', async () => (await standing()).length === 0, PATIENCE_MS).catch(
       async error => {
         throw new Error(`${error.message}: ${JSON.stringify(await standing())}`)

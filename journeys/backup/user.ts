@@ -23,7 +23,7 @@ interface Client {
   readonly transfers: Transfers
   readonly events: BackupEvent[]
   readonly folders: Map<string, BackupFolder>
-  /** Paths of the folders that were scanned, in this order. */
+  /** Paths of the scanned folders, in the order of the scans. */
   readonly scans: string[]
   folder(): BackupFolder
   stands(status: ETaskStatus): Promise<BackupFolder>
