@@ -10,7 +10,7 @@ it.each([
   { inner: undefined, note: 'plain' },
   { inner: [1], note: new Date(5) },
   { inner: new Date(7), note: undefined },
-])('serializes a record with $note and the already serialized $inner', ({ inner, note }) => {
+])('puts the already serialized $inner into a record, together with $note', ({ inner, note }) => {
   const text = serialize(inner).text as string
   const roomy = text[0] + ROOM + text.slice(1) + ROOM
   for (const form of [text, toBytes(text), toBytes(roomy)]) {

@@ -9,8 +9,8 @@ export const PLAIN_JSON = '='
 export const MARKED_JSON = '*'
 
 /**
- * Blanks, which JSON ignores. With such room after its first character and at its end, a long text can be put into a
- * record without a copy. Copying 60 MB would take 130 ms.
+ * Blanks, which JSON ignores. If a long text has them after its first character and at its end, a record can be written
+ * around it without a copy. Copying 60 MB would take 130 ms.
  */
 export const ROOM = ' '.repeat(512)
 

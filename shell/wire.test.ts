@@ -45,7 +45,7 @@ it('keeps the fields of an object but not its class, and refuses functions', () 
   expect(() => encode({ run: () => {} })).toThrow("can't cross")
 })
 
-it.each(['', '[1,null],[2,{"a":[]}]'])('decodes rows as records: %s', rows => {
+it.each(['', '[1,null],[2,{"a":[]}]'])('decodes rows of values as records: %s', rows => {
   const [head, tail] = aroundRows(['id', 'info'])
   const records = JSON.parse(`[${rows}]`).map(([id, info]: unknown[]) => ({ id, info }))
   expect(decode(`*[null,${head}${rows}${tail}]`)).toEqual([null, records])

@@ -82,7 +82,7 @@ function markRecord(record: Record<string, unknown>): object {
     : (copy ?? record)
 }
 
-/** In an object without a prototype, "__proto__" is a field like any other. */
+/** Copies a record into an object without a prototype. There, "__proto__" is a field like any other. */
 function ownFields(record: object): Record<string, unknown> {
   return Object.assign(Object.create(null), record)
 }
@@ -101,8 +101,8 @@ function errorFields(error: Error): Record<string, unknown> {
 }
 
 /**
- * Returns the text before a list of rows, and the text after it. Each row is written as a list of values in the order
- * of the columns, and arrives as a record.
+ * Returns the texts to write before and after a list of rows. Each row is written as a list of values in the order of
+ * the columns, and arrives as a record.
  */
 export function aroundRows(columns: readonly string[]): readonly [head: string, tail: string] {
   return [`{"${MARK}":"rows","is":{"columns":${JSON.stringify(columns)},"rows":[`, ']}}']

@@ -1,4 +1,4 @@
-// The operator's services alone, for any number of clients.
+// Starts the operator's services without a client. Any number of clients can then use them.
 import { join } from 'node:path'
 import { startCloud } from '#cloud'
 import { root } from './lib/processes.ts'

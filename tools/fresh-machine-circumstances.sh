@@ -26,7 +26,7 @@ typed[password]="NEWCOMER_PASSWORD=secret $first_start"
 prepared[no-sudo]='rm /etc/sudoers.d/newcomer'
 typed[no-sudo]='npm start 2>&1 | grep "su -c"'
 
-# In a changed root folder, only the administrator may create namespaces. So Chromium can't make its own sandbox there.
+# Inside "chroot", only the administrator may create namespaces. So Chromium can't make its own sandbox there.
 prepared[no-namespaces]='mkdir /inner'
 typed[no-namespaces]='sudo unshare --mount sh -ec "mount --rbind / /inner
   exec chroot --userspec=newcomer --groups= /inner env \"--chdir=$PWD\" HOME=$HOME '$first_start'"'

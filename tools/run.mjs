@@ -21,7 +21,7 @@ const canStore = isWritable(root)
 if (!isWritable(tmpdir())) {
   refuse(`Nothing can be stored in ${tmpdir()}, which every program needs. Name another folder by TMPDIR.`)
 }
-// Tests also store files beside the packages. A start only does so if packages are missing.
+// Tests always store files in this folder. A start only does so if packages are missing.
 if ((isUnusable || command === 'test') && !canStore) {
   const owner = process.getuid()
   refuse(
@@ -32,7 +32,8 @@ if ((isUnusable || command === 'test') && !canStore) {
 const isIncomplete = isUnusable || (useful.length > 0 && canStore)
 if (isIncomplete) await install()
 
-// Folders that the user names are relative to the folder in which the user is.
+// The commands "start" and "cloud" run in the folder in which the user has typed them, since the user may name other
+// folders relative to it.
 const folder = command === 'start' || command === 'cloud' ? (process.env.INIT_CWD ?? root) : root
 // Modules that were compiled once load in half the time, in each process and thread.
 process.env.NODE_COMPILE_CACHE ??= join(root, 'dist', 'code-cache')

@@ -36,7 +36,7 @@ afterEach(async () => {
   for (const close of closers.splice(0).reverse()) await close()
 })
 
-/** The requests that the window for a link sends to the main process. */
+/** What the window that saves a link's files has requested of the main process. */
 interface Desk {
   isClosed: boolean
   downloads: DownloadInfo[]
@@ -76,7 +76,7 @@ it(
       const selectedFiles = all.filter(() => random() < 0.6)
       if (selectedFiles.length === 0) selectedFiles.push(all[0]!)
 
-      // Saves the files without trouble first. With trouble, the result must be the same.
+      // Saves the files once while nothing goes wrong. Saving them during errors must have the same result.
       const [peace, trouble] = [`peace-${index}`, `trouble-${index}`]
       await saveInto(chosen, peace, selectedFiles)
       await until('the save without faults', () => inFolder(peace).size === selectedFiles.length)
@@ -115,7 +115,7 @@ it(
   SECONDS * 1000 + PATIENCE_MS + 120_000,
 )
 
-/** The drive makes some contents only when somebody reads them. */
+/** Returns the hashes of the files' real bytes. The drive generates some of them only when somebody reads the file. */
 async function withBytes(cloud: TestCloud, files: ReadonlyMap<string, string>): Promise<Map<string, string>> {
   const { contents } = cloud.files
   const hashes = [...files].map(async ([path, content]): Promise<[string, string]> => {

@@ -127,7 +127,10 @@ const NAMES = [
   'x.txt',
 ]
 
-/** A folder with several pages and levels, and a folder whose files are downloaded one by one. */
+/**
+ * Creates two folders in the drive. The first has many levels, and a list too long for one answer. The files of the
+ * second are downloaded one by one.
+ */
 function plant({ files }: TestCloud, uid: string, random: () => number): void {
   const add = (pdir_fid: string, file_name: string, size: number) =>
     files.tree.addFile(uid, {

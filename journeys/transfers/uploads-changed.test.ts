@@ -99,7 +99,7 @@ describe('uploads of changed files', () => {
   it.each([
     { size: 5, call: 'upload/finish' },
     { size: 12 * MIB, call: 'upload/finish' },
-    // The drive knows these bytes, so the file is in it with the first answer.
+    // The drive already has these bytes. So the first request creates the file, and no bytes are sent.
     { size: 5, call: 'formupload/pre' },
     { size: 0, call: 'upload/pre' },
   ])(

@@ -67,14 +67,14 @@ describe('uploads to the drive', () => {
   })
 })
 
-it('reports the end of the session', async () => {
+it('an upload reports that the session has ended', async () => {
   await client.transfers.close()
   await openClient({ ...session, cookies: [] })
   await upload(await plant('nobody.txt', 'nobody'))
   await until('the event', () => client.events.some(event => event.name === 'sessionEnded'))
 })
 
-it('a command for a folder that no longer exists changes no other transfers', async () => {
+it('removing a folder that is no longer in the list removes no other transfers', async () => {
   await upload(await plant('kept.txt', 'kept'))
   await until('the end', () => client.events.some(({ name }) => name === 'finish'))
   await client.transfers.call('remove', { kind: 'upload', folder: 'gone', from: 'complete' })

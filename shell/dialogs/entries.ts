@@ -107,7 +107,8 @@ function compareBy(by: Sort['by'], a: FolderEntry, b: FolderEntry): number {
 
 /**
  * Finds the next entry that begins with the typed letters. A Chinese character counts as the first letter of its
- * pronunciation: "xz" finds "下载". From the second letter on, the search begins at the current entry.
+ * pronunciation: "xz" finds "下载". From the second letter on, the current entry may match as well, since the user is
+ * still typing its name.
  */
 export function findTyped(rows: readonly FolderEntry[], typed: string, cursor: number): number {
   const letters = typed.toLowerCase()

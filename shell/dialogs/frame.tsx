@@ -13,7 +13,7 @@ interface FrameProps {
   readonly children: ReactNode
 }
 
-/** The colour of a white window while a dialog dims it. */
+/** The colour of the window's edge while a dialog dims the page. */
 const DIMMED = '#b4b5ba'
 
 /** The box of a dialog with its title bar. Escape closes it, unless something inside has taken the key. */

@@ -52,8 +52,8 @@ function PathField({ draft, home, onDraft, onPath }: PathBarProps & { readonly d
 
   useEffect(() => {
     field.current?.focus()
-    // If typing has opened the field, the typed text stays as it is. Otherwise the whole path is selected, so that
-    // typing replaces it.
+    // If the user has opened the field by typing a character, this character stays. Otherwise the whole path is
+    // selected, so that typing replaces it.
     if (field.current && field.current.value.length > 1) field.current.select()
   }, [])
 

@@ -11,9 +11,12 @@ export interface AskParts {
   readonly windows: Windows
   readonly system: Pick<System, 'openExternal'>
   pressAccelerator(accelerator: string): void
-  /** Gives the web view of a foreign window the user's cookies for the operator's hosts, or takes all of them away. */
+  /**
+   * Gives a window that shows a foreign site the user's cookies for the operator's own hosts, or takes all of them
+   * away.
+   */
   signInForeign(mark: string, knowsUser: boolean): Promise<void>
-  /** Called before a page shows its first site. */
+  /** Called before a page shows a foreign site for the first time. */
   guardAgainstSites(bridge: Bridge): void
   /**
    * Returns the cookies that a page at `page` would send to `url`. `mark` identifies the web view that shows the page.
@@ -21,7 +24,7 @@ export interface AskParts {
   siteCookies(mark: string, url: string, page: string): Promise<string>
 }
 
-/** The page around a foreign site, in a window of its own. */
+/** Our page around a foreign site that has a window of its own. */
 export const FOREIGN_PAGE = 'shell/page/foreign.html'
 
 /** Answers what a page asks of the shell itself. */
@@ -119,11 +122,11 @@ async function answerForeign(
 function answerFiles(files: PageFiles, name: string, { args, part, signal }: Ask): unknown {
   if (!Object.hasOwn(files, name)) throw new Error(`The shell has no file operation "${name}"`)
   if (name !== 'list') return (files as any)[name](...args)
-  // The page gets the list in parts and joins them. So the whole list needn't be sent again at the end.
+  // The page gets the entries of a folder in parts and joins them. So the whole list needn't be sent again at the end.
   return listForPage(String(args[0]), part, signal)
 }
 
-/** Only the browser knows the path of a file that the user has dropped or pasted. */
+/** Asks the browser for the paths of the files that the user has dropped or pasted: the page itself can't see them. */
 async function localPaths({ session }: Bridge, contextId: number, id: number): Promise<string[]> {
   const { result: list } = await session.send('Runtime.evaluate', {
     expression: `shellFiles(${id})`,

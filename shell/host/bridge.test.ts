@@ -46,7 +46,7 @@ it('reloads a page that began before the bridge was ready', async () => {
 it.each([
   ['object', false],
   ['undefined', true],
-])('reloads a page only if its bridge is missing (its type is "%s")', async (shellHost, again) => {
+])('reloads a page only if its bridge is missing (`typeof shellHost` is "%s")', async (shellHost, again) => {
   const { session, sent } = bridgeOfNewPage(shellHost)
   session.receive('Page.frameNavigated', { frame: { id: 'target', url: `${ORIGIN}/index.html` } })
   session.receive('Runtime.executionContextCreated', { context })

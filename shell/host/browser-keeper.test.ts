@@ -8,7 +8,7 @@ const NO_ROOM = Object.assign(new Error('no room'), { code: 'DISK_FULL' })
 
 /**
  * Starts one browser after the other. `course` says for each start whether it fails. The first browser that runs ends
- * at once.
+ * at once, so that the keeper must replace it.
  */
 async function follow(...course: readonly (Error | 'runs')[]) {
   let starts = 0

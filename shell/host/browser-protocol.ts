@@ -115,7 +115,7 @@ export class Protocol {
     if (message.method === 'Target.detachedFromTarget') this.dropSession(message.params.sessionId)
   }
 
-  /** The browser never answers what was sent to a page that has gone. */
+  /** The browser never answers what was sent to a page that has gone, so these calls fail here. */
   private dropSession(sessionId: string): void {
     this.sessions.delete(sessionId)
     for (const [id, call] of this.open) {

@@ -97,8 +97,8 @@ export class PageClipboard implements Clipboard {
       session.post('Runtime.enable')
       session.post('Runtime.addBinding', { name: BINDING })
     })
-    // Nothing reports when the page has loaded for the first time. So it is loaded once more, and this call answers
-    // when the document is there.
+    // Nothing reports when the page has loaded for the first time. So it is loaded once more: the browser answers this
+    // call when the new document is there.
     await page.session.send('Page.navigate', { url })
     await page.session.send('Runtime.evaluate', { expression: WATCH })
     return page

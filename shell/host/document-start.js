@@ -24,8 +24,9 @@ function startDocument(boot) {
     },
   })
 
-  // Only files of ours may add scripts and markup to a page. The control kit writes its style sheets as text, and
-  // workers are started by address. This policy refuses everything else.
+  // Only our own files may add scripts and markup to a page. This policy allows two things: text without markup, as the
+  // control kit writes its style sheets, and scripts from our own addresses, as for workers. It refuses everything
+  // else.
   window.trustedTypes?.createPolicy('default', {
     createHTML: text => (/<[a-z!/?]/i.test(text) ? null : text),
     createScriptURL: address =>
@@ -99,7 +100,7 @@ function startDocument(boot) {
     }
     element.dispatchEvent(new MouseEvent('contextmenu', event))
   }
-  // If the page shows a menu of its own here, the window shows none.
+  // If the page has answered the right click with a menu of its own, the window shows none.
   addEventListener('contextmenu', event => {
     if (event.defaultPrevented || !inTitleArea(event.target)) return
     event.preventDefault()
@@ -138,7 +139,8 @@ function startDocument(boot) {
   document.addEventListener('visibilitychange', reportState)
   maximized.addEventListener('change', reportState)
   for (const event of ['focus', 'blur', 'resize', 'load']) addEventListener(event, reportState)
-  // A window that is restored has its new size a moment later than its page.
+  // When a window is restored, its page has the new size a moment before the window. So the state is reported once more
+  // after that.
   addEventListener('resize', reportLater)
   // There is no event for a window that was moved, but the pointer comes back to its page afterwards.
   addEventListener('pointermove', reportState, { capture: true, passive: true })

@@ -146,12 +146,12 @@ describe('moving a file to a free name', () => {
     expect(await readdir(folder)).toEqual(['film.mp4'])
   })
 
-  it('leaves no placeholder when the move fails', async () => {
+  it('leaves no empty file under the new name when the move fails', async () => {
     await expect(files.moveToFreeName(at('missing'), at('target'))).rejects.toMatchObject({ code: 'ENOENT' })
     expect(await readdir(folder)).toEqual([])
   })
 
-  it('replaces neither a folder nor a dead link', async () => {
+  it('replaces neither a folder nor a link whose target is missing', async () => {
     await mkdir(at('a'))
     await symlink(at('nowhere'), at('a(1)'))
     await writeFile(at('arriving'), 'x')

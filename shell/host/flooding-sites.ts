@@ -40,10 +40,10 @@ export async function endFloods(
   if (watched.has(page)) return
   watched.add(page)
   for (;;) {
-    // Asks for the processes of new windows in time, since a flooded browser no longer answers.
+    // Asks now for the processes of our own windows: a flooded browser would no longer answer.
     const ours = Promise.all(windows().map(window => window.processId()))
     let isSilent = true
-    // The browser itself answers this, not the page.
+    // The browser itself answers this, not the page. So if no answer comes, the browser is too busy.
     const looked = page.send('Target.getTargetInfo').then(() => {
       isSilent = false
     })

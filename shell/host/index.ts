@@ -25,7 +25,10 @@ export { fileOperations } from './files.ts'
 export { takeInstance } from './instance.ts'
 export type * from './types.ts'
 
-/** The shell's own pages. Their calls never reach the client. */
+/**
+ * The folder of the shell's own pages, such as dialogs. The shell answers their calls itself, and the client never gets
+ * them.
+ */
 const DIALOG_PAGES = 'shell/dialogs/'
 const DIALOG_METHODS = 'dialogs.'
 

@@ -63,7 +63,7 @@ async function listen(
 ): Promise<() => void> {
   let open = true
   const server = createServer({ allowHalfOpen: true }, async socket => {
-    // A second start may end before it gets the answer. The error of its socket doesn't matter.
+    // A second start may end before it gets the answer. Its socket then reports an error, which doesn't matter.
     socket.on('error', () => {})
     try {
       const { args, workingDirectory } = JSON.parse(await readAll(socket))
@@ -108,14 +108,14 @@ async function handOver(dataDir: string, args: readonly string[], deadline: numb
 
 async function readAll(socket: Socket): Promise<string> {
   const chunks: Buffer[] = []
-  // A plain loop over the socket would close it before the answer is sent.
+  // Without `destroyOnReturn: false`, the loop would close the socket before the answer is sent.
   for await (const chunk of socket.iterator({ destroyOnReturn: false })) chunks.push(chunk)
   return Buffer.concat(chunks).toString()
 }
 
 /**
- * The address of a socket can have about a hundred bytes. If the folder's path is longer, the address uses an open
- * handle of the folder instead.
+ * The system accepts about a hundred bytes as the address of a socket. If the folder's path is longer, the folder is
+ * opened, and the short path of its open handle takes the place of the long one.
  */
 function socketPath(dataDir: string): { path: string; free(): void } {
   const path = join(dataDir, SOCKET)

@@ -7,7 +7,7 @@ import { decode, type Serialized } from '../wire.ts'
 import { fileOperations } from './files.ts'
 import { listForPage } from './large-folders.ts'
 
-it('finds the same entries as the usual list, and stops when the list is cancelled', async () => {
+it('finds all entries of a large folder, and stops when the page no longer needs them', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'large-'))
   const names = Array.from({ length: 5000 }, (_, index) => `文件 ${index}`)
   for (let start = 0; start < names.length; start += 500) {

@@ -2,7 +2,10 @@ import { acceleratorText, normalAccelerator } from '../accelerators.ts'
 import { MENU_LINE, MENU_PADDING, MENU_ROW, type MenuEntry, type Size } from '../dialogs/jobs.ts'
 import type { Bounds, MenuItem, ShellWindow, Windows } from './types.ts'
 
-/** `clicks` collects all entries. The id of an entry is its index in this list. */
+/**
+ * Converts a menu for the page that draws it. `clicks` collects all entries. The id of an entry is its index in this
+ * list, and the page returns the id of the entry that was clicked.
+ */
 export function menuEntries(items: readonly MenuItem[], clicks: MenuItem[], mac: boolean): MenuEntry[] {
   return items.map(item => {
     const id = clicks.push(item) - 1

@@ -92,7 +92,7 @@ it('serves private addresses only with the secret, and each kept answer only onc
   expect(await get(server.startAddress(2, 0))).toMatchObject({ status: 404 })
 })
 
-it('serves pictures in a sandbox, and refuses pages in their place', async () => {
+it('serves pictures in a sandbox, and refuses an address that leads to a page instead of a picture', async () => {
   const picture = (url: string) => get(`${server.privatePath}picture?url=${encodeURIComponent(url)}`)
   expect(await picture('https://a.test/1.svg')).toMatchObject({
     status: 200,

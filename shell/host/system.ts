@@ -52,8 +52,8 @@ function findPaths(dataDir: string): PathNames {
   const home = homedir()
   const config = process.env['XDG_CONFIG_HOME'] || join(home, '.config')
   const chosen = userFolders(join(config, 'user-dirs.dirs'), home)
-  // A desktop without a folder for downloads names the user's home instead. A stranger's ".bash_profile" there would
-  // run at the next login.
+  // A desktop without a folder for downloads names the user's home instead. But a downloaded file ".bash_profile" would
+  // be run there at the next login.
   const downloads = chosen.get('DOWNLOAD')
   return {
     home,
@@ -100,8 +100,8 @@ async function openPath(path: string): Promise<void> {
 }
 
 /**
- * Some desktops run the command in a launcher file, even if a stranger has sent the file. They recognise such a file by
- * its name or by its first words.
+ * Whether a file is a launcher. Some desktops run the command in a launcher when it is opened, even if a stranger has
+ * sent the file. They recognise a launcher by its name or by its first words.
  */
 async function isLauncher(path: string): Promise<boolean> {
   if (/\.(desktop|kdelnk)$/i.test(path)) return true
@@ -192,8 +192,8 @@ export function powerEventOf(line: string, sessionId: string | undefined): keyof
 }
 
 /**
- * In the paths of the bus, a digit at the beginning and all characters that aren't digits or letters are written as "_"
- * and their code: "2" becomes "_32".
+ * Returns the path of a login session on the system's message bus. In such a path, a digit at the beginning and all
+ * characters that aren't digits or letters are written as "_" and their code: "2" becomes "_32".
  */
 function sessionPath(id: string): string {
   const label = id.replace(/^\d|[^0-9A-Za-z]/g, char => `_${char.charCodeAt(0).toString(16)}`)

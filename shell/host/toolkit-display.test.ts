@@ -11,7 +11,7 @@ const COOKIE = 'sixteen letters!'
 /** The shortest answer by which a display accepts a connection. */
 const ACCEPTED = Buffer.from([1, 0, 0, 0, 0, 0, 10, 0, ...Buffer.alloc(40)])
 
-/** The toolkit's first message: its version of the protocol, and the secret that it has found. */
+/** The toolkit's first message: its version of the protocol, and the display's secret, if it has found one. */
 const greeting = (cookie: string) =>
   cookie ? `l\0\x0b\0\0\0\x12\0\x10\0\0\0MIT-MAGIC-COOKIE-1\0\0${cookie}` : 'l\0\x0b\0\0\0\0\0\0\0\0\0'
 

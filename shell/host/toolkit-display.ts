@@ -44,8 +44,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // The browser takes the last of these two displays. GTK takes the first, since it doesn't understand "-display" with
-  // a single dash.
+  // The browser uses the last of these two displays, which is the usual one. GTK uses the first, since it doesn't
+  // understand "-display" with a single dash.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 
@@ -60,7 +60,8 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   })
   let before = Buffer.alloc(0)
   display.on('data', (chunk: Buffer) => {
-    // The name may be split between two chunks, so only its last letter is changed.
+    // The name of the setting may be split between two chunks, and the first chunk has been sent already. So only the
+    // last letter is changed.
     const all = Buffer.concat([before, chunk])
     const at = all.indexOf(SETTING)
     if (at !== -1) chunk[at + SETTING.length - 1 - before.length] = 0x5f

@@ -32,7 +32,7 @@ export class SiteLogins {
     const { url, type } = event.request
     const { host } = new URL(url)
     const place = `${host} ${realm}`
-    // If the user goes to a new page, its login replaces a login for files of the previous page.
+    // If a new page wants a login, the user is no longer asked for the login of the previous page's files.
     const isPage = type === 'main-frame'
     if (isPage && this.login?.place !== place) this.refuse()
     if (!this.login && this.asker.isHeard()) this.open(place, host)

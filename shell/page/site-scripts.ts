@@ -18,8 +18,8 @@ const KEEP_ZOOM = `
   }, true)`
 
 /**
- * Reports the user's clicks and keys in the browser's PDF viewer beside the pages of a document. Scripts of ours can't
- * run there.
+ * Reports the user's clicks and keys beside the pages of a PDF document. That area belongs to the browser's PDF viewer,
+ * where this script can't run. So the viewer sends it messages.
  */
 const HEAR_READER = `
   addEventListener('message', ({ isTrusted, origin, data }) => {

@@ -5,5 +5,6 @@ process.once('disconnect', end)
 process.channel?.unref()
 // The starter may have ended already. Then no event reports its end.
 if (process.connected === false) end()
-// This process has already read `MALLOC_ARENA_MAX`. Programs that open the user's files must not inherit it.
+// `MALLOC_ARENA_MAX` is only for this process, which has read it already. The programs that open the user's files must
+// not inherit it.
 delete process.env['MALLOC_ARENA_MAX']

@@ -122,7 +122,8 @@ export function openTransfers({
   return {
     setBackup: changed => host.setBackup(changed),
     async call(name, ...[request]) {
-      // Backups need their database. Uploads and downloads have a file of their own.
+      // Backups are stored in a database, which is opened here. Uploads and downloads are stored in a file of their
+      // own.
       if (name === 'joinBackups') void databases.startOrStopDB({ userInfo: { originUid: session.uid } })
       return read(await host.call(name, request))
     },

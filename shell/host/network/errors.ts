@@ -15,7 +15,7 @@ export class NetworkError extends Error {
 const CODES: Readonly<Record<string, string>> = {
   ERR_IP_BLOCKED: 'NOT_PUBLIC',
   ERR_BUFFER_TOO_LARGE: 'TOO_LARGE',
-  // This code means that the proxy can't be reached. A cancelled request fails with another error.
+  // The HTTP package reports this code when it can't reach the proxy. A cancelled request fails with another error.
   UND_ERR_ABORTED: 'ECONNREFUSED',
   UND_ERR_CLOSED: 'ABORTED',
   UND_ERR_DESTROYED: 'ABORTED',
@@ -25,7 +25,8 @@ const CODES: Readonly<Record<string, string>> = {
   ETIMEDOUT: 'TIMEOUT',
   UND_ERR_SOCKET: 'ECONNRESET',
   UND_ERR_RES_CONTENT_LENGTH_MISMATCH: 'ECONNRESET',
-  // For files these codes have other meanings. Here the connection is closed, or a firewall forbids it.
+  // For a connection, these codes mean that the other side has closed it, or that a firewall forbids it. For files they
+  // have other meanings.
   EPIPE: 'ECONNRESET',
   EACCES: 'ECONNREFUSED',
   EPERM: 'ECONNREFUSED',

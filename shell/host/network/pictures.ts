@@ -15,7 +15,7 @@ interface PicturesOptions {
   readonly folder: string
   readonly http: HttpClient
   readonly log: Log
-  /** In bytes on disk. */
+  /** How many bytes the pictures may take on the disk. */
   readonly limit?: number
 }
 

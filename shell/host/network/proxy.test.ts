@@ -39,7 +39,8 @@ it('uses the proxy only while it is turned on, and never for addresses on this m
   network.followProxy(true)
   expect(await get('http://far.invalid/a')).toBe('by the proxy')
   for (const url of own) expect(await get(url)).toBe('at once')
-  // The user would never see an "ABORTED" error, since it stands for a request that the caller has cancelled.
+  // The error must not be "ABORTED". That stands for a request that the caller has cancelled, so the user would never
+  // see it.
   await expect(get('https://far.invalid/b')).rejects.toMatchObject({ code: 'ECONNREFUSED' })
   expect(asked).toEqual(['http://far.invalid/a', 'CONNECT far.invalid:443'])
   network.followProxy(false)

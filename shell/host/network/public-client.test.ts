@@ -45,7 +45,7 @@ it('cannot reach this machine, whatever its address is called or however it is w
   expect(service.asked).toEqual([])
 })
 
-it('sends no cookies and follows no redirect into the local network, even when all ports of this machine are public', async () => {
+it('sends no cookies and follows no redirect into the local network, even when it may reach all ports of this machine', async () => {
   for (const from of [service.http('drive.cloud.test'), service.https('drive.cloud.test')]) {
     const { status, body } = await local.publicHttp.request({ url: `${from}/redirect?to=/echo` })
     expect(status).toBe(200)
