@@ -19,7 +19,8 @@ export interface AskParts {
   /** Called before a page shows a foreign site for the first time. */
   guardAgainstSites(bridge: Bridge): void
   /**
-   * Returns the cookies that a page at `page` would send to `url`. `mark` identifies the web view that shows the page.
+   * Returns the cookies that a page at `page` would send to `url`. `mark` identifies the web view whose cookies are
+   * read.
    */
   siteCookies(mark: string, url: string, page: string): Promise<string>
 }
