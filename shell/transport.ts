@@ -6,8 +6,8 @@ export const ENTRY_END = '\u0001'
 export const FIELD_END = '\u0002'
 
 /**
- * A larger packet would cost the browser more than a value that the page fetches. Above 100 MB it would crash the
- * browser.
+ * The most characters in a packet. A larger value costs the browser less if the page fetches it from an address. A
+ * packet above 100 MB would crash the browser.
  */
 export const PACKET_LIMIT = 512 * 1024
 

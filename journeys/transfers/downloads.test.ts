@@ -40,7 +40,7 @@ describe('downloads from the drive', () => {
     expect(await readFile(join(folder, 'saved/note(1).txt'), 'utf8')).toBe('from the drive')
   })
 
-  it('files are downloaded even if the service has sent a strange answer for another file', async () => {
+  it('a file is downloaded even if the service has answered with nonsense for another file', async () => {
     await put('/odd.txt', { content: 'odd' })
     await put('/note.txt', { content: 'from the drive' })
     const link = `"fid":"${find('odd.txt').fid}","file_name":"odd.txt","download_url":"https://a.test/"`

@@ -84,7 +84,7 @@ describe('uploads of changed files', () => {
     expect(find('busy.bin').content).toBe(content)
   })
 
-  it('uploads send the latest version of a file that changes between its announcement and its upload', async () => {
+  it('uploads send the latest version of a file that changes while they announce it to the service', async () => {
     const path = await plant('busy.bin', bytes(MIB))
     await utimes(path, 1_700_000_000, 1_700_000_000)
     await fault('/1/clouddrive/file/formupload/pre', { held: true })

@@ -60,7 +60,7 @@ describe('uploads during errors', () => {
     ['an answer that says neither yes nor no', { data: { fid: 'f', finish: 'no' } }],
     ['an answer that wants endlessly many parts', { data: whole, metadata: { part_size: 0.5 } }],
     ['an answer that allows no parts at a time', { data: whole, metadata: { part_thread: -1 } }],
-  ])('uploads fail after %s, and do not use this answer for the next attempt', async (_what, answer) => {
+  ])('uploads fail after %s, and succeed at the next attempt', async (_what, answer) => {
     await fault('/1/clouddrive/file/upload/pre', { body: JSON.stringify({ code: 0, ...answer }) })
     const [task] = await upload(await plant('half.bin', bytes(9 * MIB)))
     await client.reaches(task!.id, ETaskStatus.ERROR)

@@ -83,7 +83,7 @@ export async function plant(path: string, content: string | Uint8Array): Promise
   return file
 }
 
-/** Bytes that no other test has. */
+/** Random bytes, so that the service doesn't have them already from another test. */
 export function bytes(size: number): Uint8Array {
   const made = new Uint8Array(size)
   for (let at = 0; at < size; at += 65_536) crypto.getRandomValues(made.subarray(at, at + 65_536))

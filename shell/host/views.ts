@@ -95,7 +95,7 @@ const createFrame = `(id, background) => {
   return frame
 }`
 
-/** "#AARRGGBB", as windows take it, is "#RRGGBBAA" in a style sheet. */
+/** Converts a colour of a window, "#AARRGGBB", into the form of style sheets, "#RRGGBBAA". */
 export function cssColor(color = 'transparent'): string {
   return /^#[\da-f]{8}$/i.test(color) ? `#${color.slice(3)}${color.slice(1, 3)}` : color
 }

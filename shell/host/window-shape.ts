@@ -13,7 +13,6 @@ interface ShapeParts {
   isMaximized(): boolean
   /** The bounds without the edge that the browser draws. */
   bounds(): Bounds
-  /** Called when the window has become visible. */
   appeared(): void
   log(level: 'warn', text: string): void
 }

@@ -152,7 +152,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     await this.opened?.bridge.run(`shellClick(${JSON.stringify({ ...click, scale })})`)
   }
 
-  /** The start data of a document in this window. */
+  /** Returns the data that a document in this window gets at its start. */
   start(viewId: number): PageStart {
     const address = this.opened?.bridge.address(viewId) || this.address
     const page = address.split('?')[0]!.split('/').at(-1)!

@@ -108,7 +108,6 @@ export interface WebViewEvents {
   exit: { reason: string }
   /** The site wants its window closed. */
   close: undefined
-  /** The site fills the screen, or no longer does. */
   fullscreen: { isFull: boolean }
 }
 

@@ -57,7 +57,10 @@ interface Hop {
 }
 type StreamResponse = Awaited<ReturnType<HttpClient['stream']>>
 
-/** Trusts this certificate besides the usual ones. The context is built only once, since that takes 20 ms. */
+/**
+ * Makes secure connections trust this certificate besides the usual ones. The context for this is built only once,
+ * since that takes 20 ms.
+ */
 export function createTrust(certificate: string | undefined): () => SecureContext | undefined {
   let context: SecureContext | undefined
   return () => {
