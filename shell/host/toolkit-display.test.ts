@@ -1,12 +1,14 @@
 import { once } from 'node:events'
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { openToolkitDisplay } from './toolkit-display.ts'
 
 const NUMBER = 2_000_000 + process.pid
+const SOCKETS = '/tmp/.X11-unix'
 const COOKIE = 'sixteen letters!'
 /** The shortest answer by which a display accepts a connection. */
 const ACCEPTED = Buffer.from([1, 0, 0, 0, 0, 0, 10, 0, ...Buffer.alloc(40)])
@@ -24,6 +26,13 @@ function authority(display: string, cookie: string): Buffer {
   ])
 }
 
+beforeAll(() => {
+  // The first display of a machine creates this folder for all users.
+  if (existsSync(SOCKETS)) return
+  mkdirSync(SOCKETS)
+  chmodSync(SOCKETS, 0o1777)
+})
+
 it.each([
   { found: 'no secret', cookie: '' },
   { found: 'a secret for all displays', cookie: 'sixteen others!!' },
@@ -35,7 +44,7 @@ it.each([
     await writeFile(file, Buffer.concat([authority('0', 'of another one'), authority(`${NUMBER}`, COOKIE)]))
     vi.stubEnv('XAUTHORITY', file)
     vi.stubEnv('DISPLAY', `:${NUMBER}.0`)
-    const display = createServer().listen(`/tmp/.X11-unix/X${NUMBER}`)
+    const display = createServer().listen(`${SOCKETS}/X${NUMBER}`)
     onTestFinished(async () => {
       vi.unstubAllEnvs()
       display.close()
@@ -47,7 +56,7 @@ it.each([
     const { arguments: words, close } = await openToolkitDisplay()
     expect(words).toContain(`-display=:${NUMBER}.0`)
     const own = words.find(word => word.startsWith('--display='))!.split(':')[1]
-    const toolkit = connect(`/tmp/.X11-unix/X${own}`)
+    const toolkit = connect(`${SOCKETS}/X${own}`)
     toolkit.write(greeting(cookie))
     const [server]: Socket[] = await once(display, 'connection')
     const [received] = await once(server!, 'data')
@@ -70,7 +79,7 @@ it.each([
 
 it('keeps the usual display for the browser if the toolkit cannot connect to its own', async () => {
   vi.stubEnv('DISPLAY', `:${NUMBER}`)
-  const display = createServer(socket => socket.destroy()).listen(`/tmp/.X11-unix/X${NUMBER}`)
+  const display = createServer(socket => socket.destroy()).listen(`${SOCKETS}/X${NUMBER}`)
   onTestFinished(() => {
     vi.unstubAllEnvs()
     display.close()
