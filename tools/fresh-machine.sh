@@ -13,7 +13,7 @@ set -euo pipefail
 PATH=$(tr : '\n' <<<"$PATH" | grep -v node_modules | paste -sd :)
 tools=$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)
 kept=/var/tmp/fresh-machine
-# Each version of this script has a bare system of its own.
+# The folder of the bare system. Its name changes with this script, so that a changed script makes a new system.
 base=$kept/$(cksum <"${BASH_SOURCE[0]}" | cut -d ' ' -f 1)
 first_start='node tools/lib/first-start.mjs'
 # Only root can run these tests, since an ordinary user can't mount disks.

@@ -41,7 +41,7 @@ export class RecycledRecords {
       })
       if (rows.length > 0 && rows.every(row => row.bin !== 0)) throw new Refusal(23004, 'already deleted')
       for (const { fid } of rows) {
-        // If the folder of this entry is among the deleted ones, the entry may be deleted already.
+        // A folder takes everything in it into the bin. So this entry may already be there, together with its folder.
         const row = this.tree.alive(uid, fid)
         if (!row) continue
         const path = this.tree

@@ -19,7 +19,7 @@ export interface ResourceFile {
 
 /** The content of a magnet link or a torrent. */
 export interface Resource {
-  /** Info hash, or the hash of another network. */
+  /** The hash in the magnet link or ed2k link. For a torrent, its info hash. */
   key: string
   title: string
   files: ResourceFile[]

@@ -334,7 +334,7 @@ describe('the object storage', () => {
     )
   })
 
-  it('refuses other hashes for a small object that has already arrived', async () => {
+  it('refuses wrong hashes for a small file that has already arrived', async () => {
     const bytes = noise(100, 'true')
     const form = await me.announce('form', 'true', bytes)
     expect(codeOf(await me.sendForm(form, bytes))).toBe(200)

@@ -240,7 +240,7 @@ describe('an upload of a large file', () => {
   })
 })
 
-it('a small file that has changed is not sent', async () => {
+it('the upload of a small file fails if the file has changed since the upload began', async () => {
   const file = localFile('small.txt', noise(5000))
   const announced = await uploader.announce('form', file.name, noise(5000))
   writeFileSync(file.path, noise(4000))

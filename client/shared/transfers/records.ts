@@ -40,7 +40,7 @@ export interface TaskRecord {
   /** Bytes a second, measured. */
   readonly instSpeed: number
   readonly avgSpeed: number
-  /** Always 0, since the client adds nothing to the measured speeds. */
+  /** An extra speed that was not measured. Always 0, since the client shows only measured speeds. */
   readonly randSpeed: 0
   /** Seconds. */
   readonly remainDownloadTime?: number

@@ -586,7 +586,8 @@ export const SPACE_SCENES: readonly SpaceScene[] = [
     name: 'nearer layers in front in 3D',
     frame: 0,
     perspective: 100,
-    // The upper layer is the farthest one. The smallest layer comes close to the eye.
+    // The first layer is the farthest from the viewer, so the others cover it. In a flat scene, it would cover them.
+    // The last layer is so near that it looks four times as large.
     data: file([
       inSpace(tile(60, BLUE), { p: still([60, 60, 50]) }),
       inSpace(tile(40, RED), { p: still([40, 40, 0]) }),

@@ -107,7 +107,7 @@ describe('the update service', () => {
     await expect(service({}).isServiceRegistered()).rejects.toThrow('not expected')
   })
 
-  test('runs its tools only with arguments of the known form, and fails when they end at once', async () => {
+  test('refuses to start a program with unexpected arguments, and fails if the program ends at once', async () => {
     const start = vi.fn<CommandPort['start']>(() => ({ pid: 7, ended: new Promise(() => {}) }))
     const words = '--mode normal --action update'
     expect(await service({ start }).runExe(process.execPath, words)).toEqual({ status: 0, pid: 7 })

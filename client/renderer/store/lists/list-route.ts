@@ -37,7 +37,10 @@ export function parseListPath(path: string): { type: string; fid: string } {
   return { type, fid: getFidFromPath(path) }
 }
 
-/** The list type of any screen. For transfers it is their tab. An unknown screen counts as the whole drive. */
+/**
+ * The type of the list at an address. For transfers, this is the open tab. An address without a list counts as the
+ * whole drive.
+ */
 export function listTypeFromPath(path: string): string {
   if (path.startsWith(TRANSPORT_ROUTE)) return segmentsOf(path)[1] ?? ''
   return parseListPath(path).type || EListType.ALL

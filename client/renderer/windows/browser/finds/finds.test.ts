@@ -58,7 +58,7 @@ function setUp() {
   return { sniffer, shown, troubles, links, play }
 }
 
-it('lists the playlist, and only once, instead of films that the page plays from its memory', () => {
+it('lists films that the page plays from memory as one link to their playlist', () => {
   const { sniffer, shown, links } = setUp()
   links(video('blob:https://site.example/1'))
   expect(shown).toEqual([])
