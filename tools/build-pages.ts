@@ -133,10 +133,11 @@ async function isBuilt(stamp: string, wanted: string): Promise<boolean> {
 }
 
 /**
- * Shows whether a source file has changed. It is made from the sizes and times of all source files, since reading their
- * contents would take longer. If only a time has changed, the pages are built once more, which does no harm.
+ * Returns a hash of the sizes and times of all source files. If it has changed, the pages must be built again. Reading
+ * the contents of the files instead would take longer.
  *
- * Synchronous, since every start waits for this, and a thousand small asynchronous calls take five times as long.
+ * The calls are synchronous, since every start waits for them. A thousand small asynchronous calls take five times as
+ * long.
  */
 function fingerprint({ sources }: Site): string {
   const files = sources

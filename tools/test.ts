@@ -40,8 +40,8 @@ process.exit(checked || (tested && (await repeatAlone())))
 async function repeatAlone(): Promise<number> {
   const reports = JSON.parse(readFileSync(report, 'utf8')) as FileReport[]
   const failed = reports.filter(({ isFailed }) => isFailed).map(({ file }) => file)
-  // A failed test that does random things isn't repeated. The next attempt would do something else, and its failure is
-  // no coincidence.
+  // Don't repeat a failed test that does random things. The next attempt would do something else, and could pass
+  // although the fault is still there.
   const found = reports.flatMap(({ failed }) => failed).filter(name => /\(seed \d+\)/.test(name))
   for (const name of found)
     console.error(`Not repeated, since this random test does something else each time: ${name}`)

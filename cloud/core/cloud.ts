@@ -121,9 +121,9 @@ export class Cloud {
   }
 
   /**
-   * Adds a job that fills the tables after they were cleared: at the first start and at each reset. The jobs run in the
-   * order in which they were added. They get the name of the wanted content. If it is "empty", a job only removes what
-   * it has stored outside the database.
+   * Adds a job that stores the first data: at the first start, and after each reset has cleared the tables. The jobs
+   * run in the order in which they were added. If the seed is "empty", a job only removes what it has stored outside
+   * the database.
    */
   onSeed(job: (seed: Seed) => void | Promise<void>): void {
     this.seeds.push(job)

@@ -110,7 +110,10 @@ export class RecycledRecords {
     })
   }
 
-  /** If a file has taken the name of a former folder, returns the path of the folder above. */
+  /**
+   * Returns the folder into which an entry can be restored. If a file now has the name of a folder on `path`, this is
+   * the folder that contains the file.
+   */
   private usablePath(uid: string, path: string): string {
     const names = steps(path)
     let fid = ROOT

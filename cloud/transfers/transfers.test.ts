@@ -264,7 +264,7 @@ describe('the object storage', () => {
   it.each([
     { who: 'the main process', upload_url: () => cloud.addresses.storage, size: 100 },
     { who: 'a lane', upload_url: () => announced.data['upload_url'], size: MIB },
-  ])('stores only the announced object (received by $who)', async ({ who, upload_url, size }) => {
+  ])('an upload accepts only its own file (received by $who)', async ({ who, upload_url, size }) => {
     const bytes = noise(size, who)
     const form = await me.announce('form', who, bytes)
     form.data['upload_url'] = upload_url()
@@ -280,13 +280,13 @@ describe('the object storage', () => {
     expect((await contentOf(ok(await me.finish(form)).data.fid)).equals(bytes)).toBe(true)
   })
 
-  it('refuses a forged policy that was signed like a request', async () => {
+  it('refuses a forged upload policy that was signed as if it were a request', async () => {
     const bytes = noise(100, 'forged')
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // Decoders of base64 ignore everything after "=". So a policy stays valid with another line at its end, which makes
-    // it look like the text of a request.
+    // Decoders of base64 ignore everything after "=". So the policy stays valid if another line follows it. With that
+    // line, the policy looks like the text of a request.
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),
@@ -314,8 +314,8 @@ describe('the object storage', () => {
     )
     const { task_id, auth_info, bucket, obj_key } = own.data
     const date = new Date().toUTCString()
-    // The signed text consists of the bucket, which comes from the host name, and the path. Here the host name already
-    // contains the path of the sender's own object.
+    // The signed text begins with the bucket, which comes from the host name. Here the host name also contains the path
+    // of the sender's own object, so that the text seems to be about that object.
     const place = `${bucket}/${obj_key}?`
     const auth_meta = [
       'PUT',

@@ -105,7 +105,7 @@ class Engine {
   private reported = 0
 
   constructor(folder: string) {
-    // These threads only look at the chosen files. Nothing is transferred.
+    // These threads only find out what the chosen files are. Nothing is transferred.
     const threads = openByteThreads({ network: { network: {}, cookies: [] } })
     const never = { outcome: new Promise<never>(() => {}), closed: Promise.resolve() }
     this.engine = new TransferEngine({

@@ -10,7 +10,7 @@ import { bareWindow, ended, processorTime, startBare } from '../support/bare-win
 import { median } from '../support/median.ts'
 import { GROUND, startShellForTest } from '../support/shell.ts'
 
-// The shell that journeys/pages/ground/ offers.
+// The page in journeys/pages/ground/ makes the shell's functions available under this name.
 declare const ground: { shell: PageShell }
 
 const STARTS = 5

@@ -143,7 +143,7 @@ export async function publishSetting(name: string, value: string | number): Prom
   return () => display.close()
 }
 
-/** The window with the keyboard, and whether it has no place in the task bar. */
+/** The window with the keyboard focus, and whether the task bar leaves it out. */
 export async function activeWindow(): Promise<{ id: number; skipsTaskbar: boolean }> {
   const display = await Display.open()
   const [id = 0] = await readProperty(display, display.root, '_NET_ACTIVE_WINDOW')
@@ -166,7 +166,9 @@ async function readProperty(display: Display, window: number, name: string): Pro
   return Array.from({ length: answer.readUInt32LE(16) }, (_, at) => answer.readUInt32LE(32 + at * 4))
 }
 
-/** The tests need X11, but the newest versions of GNOME's window manager only work with Wayland. */
+/**
+ * The tests need X11. The newest versions of GNOME's window manager only work with Wayland, so they count as missing.
+ */
 function missingX11(): string {
   return execFileSync('mutter', ['--help'], { encoding: 'utf8' }).includes('--x11') ? '' : 'a mutter for X11'
 }

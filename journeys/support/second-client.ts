@@ -4,9 +4,9 @@ import { WebSocket } from 'ws'
 const RESUME = 'Runtime.runIfWaitingForDebugger'
 
 /**
- * Connects puppeteer to a browser that the shell already controls. Puppeteer usually stops each new page, and lets it
- * go when it is ready itself. But the shell may not have installed its bridge by then. So only the shell may stop
- * pages.
+ * Connects puppeteer to a browser that the shell already controls. Puppeteer usually stops each new page, and continues
+ * it when puppeteer is ready. By then, the shell may not have installed its bridge. So only the shell may stop and
+ * continue pages.
  */
 export async function connectAsSecond(address: string): Promise<ConnectionTransport> {
   const socket = new WebSocket(address, { perMessageDeflate: false, maxPayload: 256 * 1024 * 1024 })

@@ -40,7 +40,8 @@ console.log(`The drive was there after ${Math.round((Date.now() - began) / 1000)
 if (password) client.stdin.write('\x03')
 else process.kill(-client.pid, 'SIGINT')
 const end = await Promise.race([ended, wait(60_000, 'still running', { ref: false })])
-// If all went well, npm ends by the same signal. The command "script", in which npm runs, returns a number instead.
+// If all went well, npm itself ends by "SIGINT". If npm runs in the command "script", that command returns a number
+// instead.
 if (!['SIGINT', 130, 0].includes(end)) fail(`Ctrl+C did not end the client properly: ${end}.`)
 
 /**

@@ -118,7 +118,7 @@ export class Connection {
     this.dbPath = start.dbPath
     this.log = log
     this.gone = events.gone
-    // A failure must not end the process when nothing waits for these promises.
+    // Sometimes nobody waits for `readiness` or `closed`. Their failure would then end the process, so catch it here.
     for (const { promise } of [this.readiness, this.closed]) promise.catch(() => {})
     this.worker = new Worker(script, { workerData: start, name: `database:${start.dbId}` })
     this.worker.on('online', events.online)

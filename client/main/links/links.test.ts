@@ -61,7 +61,7 @@ describe('sending analytics to the host that a scanned QR code names', () => {
   })
   afterEach(() => void vi.useRealTimers())
 
-  it('keeps the host after a restart, until the link has expired', () => {
+  it('remembers the host that a link names, even after a restart, until the link expires', () => {
     open().init(['client', link(domain, 1_000_500)])
     const next = open()
     next.init(['client'])

@@ -257,7 +257,7 @@ export class LottieAnimation extends Timeline {
 
   private buildElements(data: LottieData): void {
     const composition = this.compositionOf(data)
-    // The root is visible at every frame. Only its layers come and go.
+    // The composition of the whole file is visible at every frame. Only its layers come and go.
     const always = { ip: Number.NEGATIVE_INFINITY, op: Number.POSITIVE_INFINITY }
     this.root = new CompLottieLayer({ ...data, ty: 0, ...always }, composition)
     this.display = this.group!.addChild(new CompElement(this.root, { stage: this.stage }))

@@ -148,7 +148,7 @@ export function getSeriesTagFiles({
 interface RecordPage {
   /** The files that the caller didn't know yet. */
   readonly files: readonly DriveFile[]
-  /** The number of files in the whole record. It is right only if `known` contains all files before these. */
+  /** The number of files in the whole record. It is only right if the caller passes all earlier files as `known`. */
   readonly total: number
 }
 

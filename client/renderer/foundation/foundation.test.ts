@@ -56,7 +56,7 @@ describe('the account record in web storage', () => {
     expect(JSON.parse(stored.get('USER_INFO')!)).toEqual({ uid: 'u1', nickname: 'n' })
   })
 
-  it('returns the account record as it was stored, and then marks its sign-in as seen', () => {
+  it('returns the account record as it was stored, and then notes that this sign-in is no longer new', () => {
     userStorage.update({ uid: 'u1' })
     expect(userStorage.getInfo(true)).toEqual({ uid: 'u1' })
     expect(userStorage.getField('loginInThisTime')).toBe('1')
@@ -141,7 +141,7 @@ describe('a user who has been away', () => {
     expect(shown).toHaveLength(notices)
   })
 
-  it('shows a returning user at most two notices a day, an hour apart, each about another series', async () => {
+  it('shows a returning user at most two notices a day, an hour apart, each about another series of videos', async () => {
     shown.length = 0
     lastClick(now - 80 * HOUR)
     for (const hours of [0, 1, 1.01, 3]) await ClickRecorder.restore(services, now + hours * HOUR)

@@ -60,7 +60,10 @@ export function startPage({ onSessionEnded, reports = true, getSpeedLimit }: Pag
 
 // The number of this device, kept from its first start on. Monitoring and analytics distinguish devices by it.
 const DEVICE_NUMBER = 'vemlo-stat-dn'
-/** The most errors and requests to keep until monitoring has started. A repeated error says nothing new. */
+/**
+ * How many errors, and how many requests, are kept until monitoring has started. Further errors would mostly be
+ * repetitions.
+ */
 const MOST_SIGNS = 50
 
 function startReports(

@@ -56,8 +56,8 @@ export const CustomMonitor = {
   db_manager: 161,
   db_worker_err: 162,
   db_query_perf: 163,
-  // Two events share this number. The message and the fields of a report show whether this one or backup_task_disable
-  // is meant.
+  // `backup_task_init` and `backup_task_disable` share this number. The message and the fields of a report show which
+  // one is meant.
   backup_task_init: 165,
   backup_task_enable: 164,
   backup_task_disable: 165,

@@ -1,6 +1,6 @@
 /** Decides whether the user sees an error, and whether monitoring reports it. */
 export const EErrorLevel = {
-  /** A cancellation, which is ignored. */
+  /** A cancellation. Monitoring gets no report of it. */
   Level0: 0,
   /** An expected error. The user sees its text. */
   Level1: 1,

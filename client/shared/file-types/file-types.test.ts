@@ -60,7 +60,7 @@ it('a copy such as film.mp4(1) has the icon of a video', () => {
   expect(getIconTypeByFormat({ fileName: 'film.mp4(1)' })).toBe('video')
 })
 
-it('a backup folder has the type "backup", and any other task has the type of its file', () => {
+it('the backup of a folder has the type "backup", and any other task has the type of its file', () => {
   const backup = { name: 'a', nodeType: ETaskNodeType.DIR, taskType: ETaskType.BACKUP }
   expect(getItemTypeKey({ task: backup, file: { file_name: 'a.mp3' } })).toBe('backup')
   expect(getItemTypeKey({ task: { ...backup, taskType: ETaskType.UPLOAD, name: 'a.mp3' } })).toBe('music')

@@ -63,7 +63,7 @@ async function photo(picture: Picture, size: number): Promise<Buffer> {
 function comments(room: number): Buffer[] {
   const parts: Buffer[] = []
   for (let left = room; left > 0; ) {
-    // If another comment must follow, it needs at least four bytes.
+    // If this comment can't fill the room alone, leave at least four bytes for the next comment.
     const length = left <= 65537 ? left : Math.min(65537, left - 4)
     const comment = Buffer.alloc(length)
     comment.writeUInt16BE(0xfffe)
@@ -139,7 +139,7 @@ async function film(
   const around = paintLandscape({ seed, light, season }, width * 2, height)
   const sound = song(seed, songSize(Number(seconds))).subarray(WAV_HEAD)
   const count = Number(seconds) * framesPerSecond
-  // How large each frame may be. The file's index also needs a few bytes for each frame.
+  // How many bytes each frame may take. Some are left for the frame's entry in the index of the film.
   const room = (size - sound.length) / count - 64
   const look: Buffer[] = []
   const lookLength = Math.min(count, LOOK_SECONDS * framesPerSecond)

@@ -5,8 +5,8 @@ import { CookieStore } from './cookies.ts'
 import { Hooks } from './hooks.ts'
 
 /**
- * The ranges that are reserved for local networks and other special purposes (IANA's registries), without this
- * machine's own.
+ * Addresses of local networks, and others that IANA has reserved for special purposes. The addresses of this machine
+ * itself are not in these lists.
  */
 const LOCAL_IPV4 = [
   ['0.0.0.0', 8],

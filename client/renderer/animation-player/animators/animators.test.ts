@@ -41,7 +41,7 @@ it.each([
   expect(element).toEqual({ x: places.at(-1) })
 })
 
-it('counts the waiting time even while an animator is paused, and moves the element to its end on stop()', () => {
+it('counts the waiting time even while an animator is paused, and stop() moves the element to its last place', () => {
   const element = { x: 0 }
   const tween = new TweenAnimator({
     element,
@@ -68,7 +68,7 @@ it('counts the waiting time even while an animator is paused, and moves the elem
   expect(run(back.stop(), element, [10])).toEqual({ places: [100], ends: 1 })
 })
 
-it('a queue of movements uses the rest of a step for the next movement', () => {
+it('if a movement ends between two frames, the next one in the queue uses the rest of the time', () => {
   const element = { x: 0, y: 0 }
   const queue = new QueueAnimator({ element, repeats: 1 })
     .then({ to: { x: 100 }, from: { x: 0 }, duration: 100, ease: Linear })
@@ -80,7 +80,7 @@ it('a queue of movements uses the rest of a step for the next movement', () => {
   })
 })
 
-it('moves an element like a layer of an animation file, except for ignored properties', () => {
+it('moves an element like a layer of an animation file, without the properties that the caller excludes', () => {
   const element = { x: 7, y: 7, rotation: 0, alpha: 1, pivot: { x: 0, y: 0 }, scale: { x: 1, y: 1 } }
   const position = [
     { t: 10, s: [0, 0] },

@@ -30,7 +30,7 @@ function ofRejection({ reason, type }: PromiseRejectionEvent): Record<string, un
 }
 
 function describe(error: any, fields: object): Record<string, unknown> | undefined {
-  // Errors of this level are only cancellations, so don't report them.
+  // Cancellations have this level. They aren't reported.
   if ((error as Partial<BizError> | undefined)?.level === EErrorLevel.Level0) return undefined
   const [, ...stack] = String(error?.stack ?? '').split('\n')
   return { ...fields, stack: stack.join('\n') }

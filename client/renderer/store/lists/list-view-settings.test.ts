@@ -80,7 +80,7 @@ const reply = {
   metadata: { _page: 1, _total: 250 },
 } as unknown as FolderReply
 
-it('shows the stored root folder at the start, but only to the same user, and only if the window opens this folder', () => {
+it('at the start, shows the stored rows of the root folder only if the same user opens that folder', () => {
   saveRootList(reply)
   for (const hash of ['#/list/all', '#/list/all/', '', '#/']) {
     openAt(hash)

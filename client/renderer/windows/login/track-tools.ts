@@ -30,8 +30,8 @@ export function createLoginTrackTools({
 }): LoginTrackTools {
   const createdAt = Date.now()
   const reported = new Set<string>()
-  // Call this again for each report. When one attempt to sign in has been reported, the next call begins the record of
-  // another.
+  // `Monitor` returns the running record of this sign-in. If that record has been reported already, it begins a new
+  // one. So call it again for each report.
   const monitor = () => rendererTracker.Monitor(CustomMonitor.common_login, { key, options })
   const start = ({ inited, isLogout, source }: ReturnType<typeof loginWindowStore.getState>['app']) => {
     if (inited) monitor().append({ w_succ1: isLogout ? 1 : 0, c2: source })

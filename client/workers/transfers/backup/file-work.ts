@@ -274,8 +274,8 @@ export class FileWork implements BackupOwner {
       const { size, mtimeMs, ctimeMs, birthtimeMs, ino } = state
       this.ledger.restless.add({ key, size, mtimeMs, ctimeMs, birthtimeMs, ino })
     } catch {
-      // If the file has left `restless` meanwhile, the watcher has already reported what happened to it, and nothing is
-      // left to do.
+      // `restless` holds the files that may still change. If this file has left it meanwhile, the watcher has already
+      // reported what happened to the file, and nothing is left to do.
       if (this.ledger.restless.has(key)) this.miss(file)
     }
     this.folder.touch()

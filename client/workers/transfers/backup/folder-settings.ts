@@ -8,8 +8,8 @@ import type { FolderSetting } from './backup-dir-task.ts'
 const LONGEST_EXTENSION = 32
 
 /**
- * Returns the rules that select the user's own files in this kind of folder, in the categories that the user has
- * ticked.
+ * Returns the rules for which files of a folder are backed up. They depend on the kind of folder, and on the categories
+ * that the user has ticked.
  */
 export function folderRules(
   type: EBackupType,

@@ -82,7 +82,7 @@ export class DownloadManager extends BaseManager {
 
   protected override countBytes(task: BaseTask, bytes: number): void {
     super.countBytes(task, bytes)
-    // The service counts fast downloads itself, in another quota.
+    // Don't count fast downloads here: the service counts them itself, in another quota.
     if (task.taskType !== ETaskType.SPEEDUP_DOWNLOAD) this.transportSize += bytes
   }
 

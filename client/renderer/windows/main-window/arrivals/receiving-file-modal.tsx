@@ -37,7 +37,10 @@ export function ReceivingFileModal({
 }: Partial<ReceivingFileModalProps> & DialogProps) {
   const [first] = receivingFile
   const isSingle = fileCount === 1
-  /** The files of this dialog when the user opened one. That file covers the dialog until new files arrive. */
+  /**
+   * The files that the dialog showed when the user opened one of them. The viewer then covers the dialog until new
+   * files arrive.
+   */
   const [seen, setSeen] = useState<readonly ReceivedFileEntry[]>()
 
   useEffect(() => {

@@ -63,8 +63,8 @@ export function nextGuide(
   now: number,
 ): GuideState | undefined {
   const guide = guides.find(({ page }) => path.includes(page))
-  // If a number is invalid, the comparison is false and no guide is due. With "<" instead, the guide would be shown
-  // again and again.
+  // Every comparison with an invalid number is false. In this form, no guide is due then. With "<" instead, the guide
+  // would be shown again and again.
   if (!guide || !(now - (state.lastTime ?? 0) >= Number(interval) * HOUR)) return undefined
   const before = state[guide.page]
   const count = typeof before === 'object' ? before.count : 0

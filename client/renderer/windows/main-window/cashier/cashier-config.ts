@@ -92,8 +92,8 @@ export function setEntry(name: string, logEntry = name): void {
 }
 
 /**
- * Replaces the defaults by options of the window that contains the cashier. If a scene is "", the cashier doesn't offer
- * its products.
+ * Replaces the default options by those of the window that contains the cashier. A scene is the name of a list of
+ * products. If it is "", the cashier doesn't offer these products.
  */
 export function setExtraParams(params: ExtraParams): void {
   extra = { ...extra, ...params }

@@ -81,7 +81,7 @@ const single = (rows: readonly DriveFile[]): RecentRow | undefined => {
 
 const isOpenable = (file: DriveFile) => canOpenFile(file) && !isHighRisk(file.risk_type)
 
-/** A longer record can't be shared unless all its files are loaded already. Loading them would take too long. */
+/** A record with more files can only be shared if all of them are loaded already. Loading them would take too long. */
 const MOST_TO_SHARE = 100
 
 const isTooManyToShare = (row: DriveFile) => {

@@ -71,8 +71,8 @@ export function FileNavigation() {
   const [isOpen, setOpen] = useState(true)
   const [isPointedAt, setPointedAt] = useState(false)
   const [isTipShown, setTipShown] = useState(false)
-  // The row of the tip moves the rows below it. If it appeared while the pointer is over the entries, the user could
-  // click the wrong one.
+  // The tip has a row of its own, which moves the entries below it. Don't show the tip while the pointer is over the
+  // entries, since the user could click the wrong one.
   if (recent.show !== isTipShown && !(recent.show && isPointedAt)) setTipShown(recent.show)
   return (
     <nav

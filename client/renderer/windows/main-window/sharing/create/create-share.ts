@@ -192,8 +192,8 @@ const FAILURES: Readonly<Record<string | number, string>> = {
 }
 
 /**
- * Returns the code that says why no link was created. If the service has accepted the request, but failed later, the
- * code is in the data of its task. A task for several links has a code for each link.
+ * Returns the code that says why no link was created. The service creates links in a task. If that task has failed, its
+ * data contains one code, or a code for each link.
  */
 function codeOf(error: any): unknown {
   if (error?.code !== EDriveErrorCode.TASK_ERROR) return error?.code
