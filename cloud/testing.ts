@@ -17,7 +17,7 @@ export interface TestAnswer {
 
 export interface TestRequest {
   query?: Record<string, string | number>
-  /** A record is sent as JSON. */
+  /** Texts and buffers are sent as they are, and other objects as JSON. */
   body?: object | string | Buffer
   headers?: Record<string, string>
 }

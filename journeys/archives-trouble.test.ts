@@ -49,7 +49,7 @@ it('explains why an archive cannot be opened', async () => {
   expect(await main.$('.unzip-open-modal')).toBeNull()
 })
 
-it('keeps the chosen files until they can be unpacked, and never unpacks them into another folder', async () => {
+it('after a failure, the files to unpack stay selected, and are never unpacked into another folder', async () => {
   const { tree, recycled } = cloud.files
   const target = tree.createFolder(UID, '0', '将被删除')
   await open('上.zip', { '../../上.txt': '1', '二.txt': '2' })

@@ -90,7 +90,7 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     await main.waitForFunction(() => location.hash.startsWith('#/transport/upload'))
     await until('the list to go', async () => {
       away()
-      // The list stays open while the pointer is over it. So the pointer first stays away for a moment.
+      // The list closes only while the pointer is away from it. So the pointer leaves, waits, and comes back to check.
       await wait(400)
       await pointAt(list, 120, 200)
       return !(await list.$('.floating-list:hover'))
@@ -161,7 +161,7 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     // Clicks by the browser don't reach the part by which the ball is dragged. So the desktop clicks there.
     await until('the menu', async () => {
       await pointAt(ball, 28, 28, 'click', '3')
-      // Another window that takes the keyboard just now closes the menu.
+      // If another window takes the keyboard now, the menu closes. Then this is tried again.
       const menu = await client.page(MENU, 5000)
       await menu.locator('::-p-text(退出悬浮球)').setTimeout(3000).click()
       return true

@@ -71,7 +71,7 @@ describe('the list of recent files', () => {
     expect((await rows()).slice(0, 2)).toEqual(['一.txt、二.txt等2个文件 PC查看', '路上.txt iPhone云收藏'])
   })
 
-  it('opens an entry with several files, a series or a frequently used folder as a list', async () => {
+  it('opens a list for an entry with several files, for a series, and for a frequently used folder', async () => {
     await openRecent()
     await main.locator(row('等2个文件')).click()
     await main.locator(row('二.txt')).wait()
@@ -314,7 +314,7 @@ describe('pictures by date', () => {
   })
 })
 
-it('a hint in the side bar does not move the entry below the pointer', async () => {
+it('a hint in the side bar appears only when the pointer has left the side bar', async () => {
   const hint = '.recent_tab_update_tips'
   await main.evaluate(() => store.dispatch.tips.close('recent_tab'))
   await main.waitForSelector(hint, { hidden: true })

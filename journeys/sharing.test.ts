@@ -133,7 +133,7 @@ it('another user can open a share with a passcode from the copied text, and save
   await friend.main.waitForSelector('.share-list-modal', { hidden: true })
 })
 
-it('too many files for one link are moved into a folder, or only the first of them are shared', async () => {
+it('if one link cannot hold all files, the user can move them into a folder or share only the first ones', async () => {
   const names = Array.from({ length: 101 }, (_, index) => `${index}.txt`)
   const { main } = owner
   const fid = makeFolder('很多文件', names)
@@ -383,7 +383,7 @@ it('a picture can be shared from its viewer, and the receiver can report it', as
   expect((await cloud.steer.get('/complaints')).body).toHaveLength(1)
 })
 
-it('another page of a long list starts at the top', async () => {
+it('a long list of shares starts at the top when the user turns to its next page', async () => {
   const { main } = owner
   const names = Array.from({ length: 60 }, (_, index) => `${index}.txt`)
   const fid_list = tree()

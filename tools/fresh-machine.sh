@@ -27,15 +27,15 @@ no_bare_system() { echo "No bare system can be made here: $1" >&2; exit 1; }
 prepare() {
   [ "$(id -u)" = 0 ] || no_bare_system 'only root may mount'
   unshare --mount --pid --fork --mount-proc true 2>/dev/null || no_bare_system 'mounting is not allowed'
-  # Another user could have put a system of their own into this folder, whose programs would run as root. And the
-  # newcomer inside has the id of a user of this machine, who must not reach these files.
+  # Only root may own and open this folder. Another user could have put programs there, which would run as root. And the
+  # ordinary user of the bare system has the same id as a user of this machine, who must not reach the files.
   mkdir "$kept" 2>/dev/null || true
   if [ -L "$kept" ] || [ ! -O "$kept" ]; then no_bare_system "$kept belongs to another user"; fi
   chmod 700 "$kept"
   exec 9>"$kept/lock"
   flock 9
   if [ ! -e "$base/ready" ]; then make_base; fi
-  # Loads the lists of packages. This shows whether the system works, and brings an old one up to date.
+  # Updates the lists of packages, which may be old. This also shows whether the system works.
   in_system "$base" root apt-get -qq update >"$kept/log" 2>&1 || no_bare_system "$(tail -n 3 "$kept/log")"
   # An ordinary user must be able to create namespaces. Chromium's sandbox needs them, and without it the user has no
   # browser.
@@ -76,7 +76,7 @@ make_base() {
 
 copy() {
   [ -e "$1" ] || return 0
-  # Removes an older copy first: a link in it could lead out of the folder of the bare system.
+  # Removes what is at the target first: a link there could lead out of the folder of the bare system.
   rm -rf "${base:?}$2"
   mkdir -p "$base$(dirname "$2")"
   cp -rL --preserve=mode "$1" "$base$2"

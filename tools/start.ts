@@ -98,7 +98,8 @@ process.exit(code)
 
 function run(args: readonly string[], folder: string): void {
   if (stopping) return
-  // A client that only passes its arguments on to a running client doesn't count as an attempt to run a new version.
+  // Choosing a version counts as an attempt to start it. If a client is already running, the new one only passes its
+  // arguments on, so nothing is chosen.
   if (clients.size === 0) {
     version = takeVersion(dataDir, root)
     if (version.isUpdate) {

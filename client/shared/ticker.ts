@@ -63,7 +63,7 @@ export class Ticker extends Emitter<TickerEvents> {
 
   private tick(): void {
     const now = Date.now()
-    // Unlike the time of day, this clock can't be set back. Otherwise "timer" might not come for hours.
+    // Don't use the time of day here: if the user sets it back, the next "timer" event might not come for hours.
     const elapsed = performance.now()
     const snippet = Math.round(elapsed - this.lastTick)
     this.lastTick = elapsed

@@ -59,8 +59,8 @@ export class Doors {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     const records = join(folder, 'records.sqlite')
     const isNew = !statSync(records, { throwIfNoEntry: false })?.size
-    // The records are gone, but the contents of the files are still there. A new drive would delete these contents, and
-    // with them the user's files.
+    // The database is gone, but the contents of the users' files are still there. With a new database, the cloud would
+    // delete them.
     if (isNew && existsSync(join(folder, 'contents'))) throw new DamagedRecords(records)
     const db = new Database(records)
     const doors = new Doors(folder, db, await loadSecrets(join(folder, 'secrets.json')))

@@ -146,7 +146,7 @@ class NarrowPipe extends Transform {
       // Copies the bytes, since the sender may use its buffer again before they are sent.
       this.push(Buffer.from(piece))
       if (this.passed >= cutAfter) {
-        // The bytes before the cut must reach the other side first.
+        // End the connection a moment later, since the bytes before must still reach the other side.
         setImmediate(this.onCut)
         await new Promise(() => {})
       }

@@ -269,7 +269,7 @@ describe('tasks that take long', () => {
     }
   }
 
-  it('tasks end with the first answer, after a failure, after a cancellation, and after a restart', async () => {
+  it('a task is over when it has succeeded at once, has failed, was cancelled, or was cut off by a restart', async () => {
     const quick = await start({ at_once: true })
     expect(quick).toMatchObject({ finish: true, result: 1 })
     expect(await read(quick.task_id)).toMatchObject({ status: 2, finish: true, result: 1 })

@@ -91,7 +91,7 @@ describe('archives in the drive', () => {
     expect(paths()).toContain('来自：云解压/box/a/b/two.txt 2')
   })
 
-  it('archives lose no file when two of their paths are the same for the drive', async () => {
+  it('archives lose no file when two files would get the same path in the drive', async () => {
     const { unpack, end, paths } = await withArchive({
       'a/one.txt': '1',
       '../a/one.txt': '22',

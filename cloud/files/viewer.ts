@@ -103,7 +103,7 @@ const PAGE = webPage({
   async function showText(file, src) {
     const answer = await fetch(src, file.size > MOST ? { headers: { Range: 'bytes=0-' + (MOST - 1) } } : {})
     if (!answer.ok) return cannotShow(file)
-    // Only the status shows whether the text was cut. For office documents, the whole text comes in any case.
+    // Status 206 means that only the beginning was sent. The text of an office document is always sent whole.
     const isCut = answer.status === 206
     add('pre', { textContent: decode(await answer.arrayBuffer()).replace(isCut ? /\\ufffd$/ : '', '') })
     if (isCut) offerFile(file, '文件较大，仅显示开头部分，请下载后查看全文。 ')

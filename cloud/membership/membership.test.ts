@@ -291,7 +291,7 @@ describe('awards of extra space', () => {
   })
 })
 
-it('sells memberships of the fast transfer', async () => {
+it('sells memberships for fast transfers', async () => {
   const caller = cloud.signIn()
   const read = async () => (await caller.get('/1/transfer/member', { fetch_rights: 'ALL' })).body.data
   expect(await read()).toEqual({ member_type: 'FAST_NOR', member_detail: {} })

@@ -7,8 +7,8 @@ import { startSignedIn } from '../support/main-window.ts'
 const PRODUCTS = '/1/clouddrive/products/sold/scene'
 
 /**
- * The cashier for users of each kind, and with each possible problem. Behind it is the button that opens it, with a
- * price.
+ * Takes pictures of the cashier for users of each kind, and with each possible problem. They also show the button that
+ * opens the cashier, since it names a price.
  */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   async function open(main: Page): Promise<void> {
@@ -59,7 +59,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.code-cover')
   await save(main, 'agreement')
   await close()
-  // The cashier has a special header if it is opened from this place.
+  // The operator can choose one of the buttons that open the cashier. After a click on it, the cashier has a special
+  // title.
   await cloud.steer.post('/settings', { cashier_header: 'homepage_top' })
   await open(main)
   await main.waitForSelector('.custom-header')

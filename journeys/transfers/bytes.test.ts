@@ -120,7 +120,7 @@ it.each([
   const first = await down(fid, name, length)
   expect(basename(first)).toBe(name)
   expect(readFileSync(first).equals(bytes)).toBe(true)
-  // The first download has taken the name, so this one gets a number. The length of the file isn't known in advance.
+  // This download starts without the file's length. Its name is already taken by the first one, so it gets a number.
   const second = await down(fid, name, undefined)
   expect(basename(second)).toBe(name.replace('.', '(1).'))
   expect(readFileSync(second).equals(bytes)).toBe(true)
@@ -209,7 +209,7 @@ describe('an upload of a large file', () => {
     expect(late).toMatchObject({ code: 'FLASH_FINISH' })
   })
 
-  it('fails when the file has changed, or when the storage has lost the upload', async () => {
+  it('a paused upload fails when the file has changed, or when the storage has lost the parts', async () => {
     const file = localFile('changing.bin', noise(length, 'changing'))
     const announced = await uploader.announce('parts', file.name, { length })
     await pauseUpload(file, announced, 2)
@@ -222,7 +222,7 @@ describe('an upload of a large file', () => {
     expect(await resume()).toMatchObject([{ code: 'NoSuchUpload' }])
   })
 
-  it('fails when a hashing thread ends, and succeeds with a new thread', async () => {
+  it('an upload fails when the thread that hashes the file ends, and succeeds with a new thread', async () => {
     const bytes = noise(length, 'dying')
     const file = localFile('dying.bin', bytes)
     const lives = new Int32Array(new SharedArrayBuffer(4))

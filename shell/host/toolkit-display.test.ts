@@ -77,7 +77,7 @@ it.each([
   },
 )
 
-it('keeps the usual display for the browser if the toolkit cannot connect to its own', async () => {
+it('adds no second display to the arguments of the browser if nothing can connect to that display', async () => {
   vi.stubEnv('DISPLAY', `:${NUMBER}`)
   const display = createServer(socket => socket.destroy()).listen(`${SOCKETS}/X${NUMBER}`)
   onTestFinished(() => {

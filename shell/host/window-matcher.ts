@@ -227,7 +227,8 @@ export class WindowMatcher {
     if (maximized || !desktop) return
     await desktop.set('maximized_vert,maximized_horz', false)
     await desktop.place(bounds)
-    // The browser learns the new place a moment later. Until then, the page would report the whole screen as its place.
+    // The browser learns a moment later that the window no longer fills the screen. Until then, the page would report
+    // the old place.
     await this.opened.hasLeft(whole)
     Object.assign(this.done, { maximized, bounds })
   }

@@ -8,7 +8,8 @@ interface PageRequest {
 
 /**
  * Removes the user's login from requests to the operator's hosts if another site has redirected the view there. The
- * browser would send it, since it takes what the client loads for the user's own wish, even after such a redirect.
+ * browser itself would send the login: it treats each page that the client loads as the user's own choice, even after a
+ * redirect.
  */
 export function withoutLoginAfterDetours(loginHosts: readonly string[]): (event: PageRequest) => void {
   let last = { id: '', isDetour: false }

@@ -32,7 +32,7 @@ export class SiteLogins {
     const { url, type } = event.request
     const { host } = new URL(url)
     const place = `${host} ${realm}`
-    // If a new page wants a login, the user is no longer asked for the login of the previous page's files.
+    // If a new page needs a login, drop the question that the previous page has caused.
     const isPage = type === 'main-frame'
     if (isPage && this.login?.place !== place) this.refuse()
     if (!this.login && this.asker.isHeard()) this.open(place, host)

@@ -21,9 +21,9 @@ interface ClientRun {
 }
 
 /**
- * Threads for the files and host names of the whole client. Each look at a share that doesn't answer keeps one thread
- * busy. With Node.js's usual four, a user who tries again and again to open a folder there could soon do nothing any
- * more.
+ * How many threads of the client read files and look up host names. If a network drive doesn't answer, each attempt to
+ * open a folder there keeps one thread busy. With Node.js's usual four threads, a few attempts would block all other
+ * files, too.
  */
 const FILE_THREADS = 64
 /**
@@ -57,7 +57,7 @@ export function startClient(run: ClientRun): ChildProcess {
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     },
   )
-  // A client that is just ending can't get this message. That is no failure of the program that started it.
+  // If the client is just ending, it can't get this message. Ignore that error.
   void ready?.then(() => client.connected && client.send('ready', () => {}))
   return client
 }

@@ -70,11 +70,12 @@ export function claimFiles(dataDir: string, program = root): void {
     .filter(isUsable)
     .flatMap(folder => readdirSync(folder).map(name => join(folder, name)))
   const barred = [...folders, ...files].filter(path => !isUsable(path))
-  // Only files that the user can't use are looked at here: on many disks all files belong to another user, and
-  // everybody may use them.
+  // It only matters who owns a file if the user can't read or write it. On many disks, all files belong to another
+  // user, but everybody may use them.
   const foreign = barred.find(path => statSync(path).uid !== process.getuid?.())
   if (foreign !== undefined) {
-    // Only folders of ours may be given to the user. With a folder of the system, that would do damage.
+    // The advice contains a command that makes the user the owner of the folder. With a folder of the system, this
+    // command would do damage.
     const isOurs =
       isInProgram || dataDir.startsWith(join(homedir(), '/')) || existsSync(join(dataDir, 'cloud'))
     const advice = isOurs

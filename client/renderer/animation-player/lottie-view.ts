@@ -82,7 +82,7 @@ export class LottieView extends LottieEventer {
   resizeWithAESize({ keyframes } = this.animate): void {
     const { renderer, view } = this.app
     const { w, h } = keyframes!
-    // If the page's styles give the canvas no size, it is as large as its pixels. Then the resolution is 1.
+    // If the page's styles give the canvas no size, each of its pixels takes 1 px. Then the resolution is 1.
     const hasSize = view.clientWidth !== view.width || view.clientHeight !== view.height
     const shown = Math.min(view.clientWidth / w, view.clientHeight / h) * devicePixelRatio
     const resolution =

@@ -32,5 +32,5 @@ export function useBackupPreference() {
   return { preference, change }
 }
 
-/** Read the folders again each time, since they come and go. */
+/** Read this again each time, since the user may have moved or deleted a backed-up folder. */
 export const readPreference = () => bridge.invoke('user.getBackupPreference')

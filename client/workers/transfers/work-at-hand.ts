@@ -25,10 +25,7 @@ export function keepWork(databaseFile: string, work: Work): void {
   }
 }
 
-/**
- * Returns the work that continues after a restart. It is returned only once: after a later start, it waits for the user
- * again.
- */
+/** Returns the tasks that continue after a restart, and forgets them. So they continue by themselves only once. */
 export function takeWork(databaseFile: string): Work | undefined {
   const file = fileOf(databaseFile)
   try {

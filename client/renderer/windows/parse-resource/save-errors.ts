@@ -68,7 +68,7 @@ export function saveErrorText(error: any, isSVip: boolean): string {
   const texts = Object.hasOwn(TEXTS, String(code)) ? TEXTS[code] : undefined
   if (texts) return (isSVip && texts[1]) || texts[0]
   if (error instanceof ParseTaskError) return error.message
-  // Among all other errors, only the one of a request without an answer contains a text for users.
+  // Other errors contain no text for users, except the error of a request that got no answer.
   return (code === 'NET_ERROR' && error.tips) || '保存失败'
 }
 

@@ -9,7 +9,7 @@ export function uploadTargetOf(
 ): Pick<UploadTarget, 'pFid'> & { readonly isDefault: boolean } {
   const { type, fid } = parseListPath(pathname)
   const isSubList = type === EListType.RECENT_SUBTYPE
-  // The address of a record or series also ends with an id, but this isn't the id of a folder.
+  // The address of a recent entry or of a series also ends with an id, but not with the id of a folder.
   const isFolder =
     type === EListType.ALL || (isSubList && getRecentSubRequest(pathname).subRequestType === 'folder')
   const pFid = (isFolder && fid) || '0'

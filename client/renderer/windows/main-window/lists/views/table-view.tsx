@@ -92,7 +92,7 @@ export function TableView({ list, lead }: TableViewProps) {
 
 interface SpaceAbove {
   readonly height: number
-  /** The height of the lowest element above the rows, in px. It stays visible while the list scrolls. */
+  /** The height of the element just above the rows, in px. This element stays visible while the list scrolls. */
   readonly sticky: number
 }
 

@@ -6,13 +6,13 @@ const share = { pwd_id: 'p', passcode: 'k9Xz', title: '假期&lt;1&gt;', first_f
 const at = (file_name: string, n = 0) => ({ file_name, download_url: `https://d.test/${n}`, range_size: 1 })
 const file = (fid: string, file_name: string) => ({ fid, file_name, size: 3, pdir_fid: 'd' })
 
-it('downloads a packed share under the name of its archive', () => {
+it('a share that the service has packed is saved under the name of the zip file', () => {
   const [info, ...others] = toDownloadInfos(share, [at('假期.zip')], [])
   expect(info).toMatchObject({ fid: 'f1', file_name: '假期.zip', shareInfo: { file_name: '假期.zip' } })
   expect([info!.size, others]).toEqual([undefined, []])
 })
 
-it('downloads every file once, even files that the share no longer lists', () => {
+it('downloads each file once, even if it is missing from the list of the files in the share', () => {
   const infos = toDownloadInfos(
     share,
     [at('a.txt', 1), at('a.txt', 2), at('gone.txt', 3), at('', 4)],
