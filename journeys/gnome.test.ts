@@ -31,7 +31,7 @@ it('GNOME shows the main window completely after another window has covered it',
     const now = await activeWindow()
     return now.id === 0 || now.id === before.id ? null : now
   })
-  // GNOME shows the name of a program only if its window is in the task bar. So the settings must be there.
+  // GNOME shows a program's name only for windows in the task bar. So the settings window must be in the task bar.
   expect(active.skipsTaskbar).toBe(false)
   const settings = await client.page('modal-preference.html')
   await until(

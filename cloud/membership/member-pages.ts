@@ -10,7 +10,7 @@ const STYLE = `
 
 type Section = readonly [title: string, text: string]
 
-/** Texts that the cashier links to. */
+/** The agreements that users accept by paying. */
 const AGREEMENTS: Readonly<Record<'members' | 'renewal' | 'payment', readonly [string, ...Section[]]>> = {
   members: [
     '会员协议',

@@ -24,7 +24,7 @@ export interface Product {
   product_highlight?: string
   /** The discount for users who have never paid. */
   firstBuy?: Discount
-  /** The discount for users who pay by messenger. */
+  /** The discount for payments through the messenger app. */
   messenger?: Discount
 }
 

@@ -38,7 +38,7 @@ it('keeps an invalid monitoring log as it came', async () => {
   expect((await records({ kind: 'monitoring' }))[0].log).toEqual({ faulty: '%zz{"a"' })
 })
 
-it('finds analytics by the name of the event, even after a restart', async () => {
+it('finds a record of analytics by the name of its event, even after a restart', async () => {
   const query = { vemlo_param_str: 'ds', c_lt: 'event', arg1: 'login_success', note: 'two words' }
   await cloud.guest.send('POST', collect('/collect'), { query })
   await cloud.guest.get(collect('/collect'), { c_lt: 'pageview', page: 'page_clouddrive_sepup' })

@@ -10,7 +10,7 @@ export interface BackupWork {
   readonly root?: string
 }
 
-/** The name of a command with its request, or "setBackup" with what has changed. */
+/** A command for the transfer engine. If the name is "setBackup", `request` holds the changed settings. */
 export interface Question {
   readonly id: number
   readonly name: any

@@ -53,7 +53,7 @@ describe('a backup during network errors', () => {
     expect(names()).toEqual(['work/b.txt'])
   })
 
-  it('gives up a file that makes the service fail, once other files have arrived', async () => {
+  it('gives up a file that makes the service fail, but only after other files have been uploaded', async () => {
     const { id } = await mkdir(root).then(() => add())
     await client.stands(ETaskStatus.FINISH)
     // Only uploads of large files send the request that fails here, so smaller files still arrive.

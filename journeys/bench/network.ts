@@ -19,8 +19,8 @@ interface Candidate {
 }
 
 /**
- * Measures the HTTP client of the shell, with a cookie and a header as the client sends them, compared with the bare
- * libraries.
+ * Compares the speed of the shell's HTTP client with the libraries "undici" and "node:http". The shell's client also
+ * sends a cookie and a header, as in normal use.
  */
 export async function bench(): Promise<void> {
   const server = new Worker(SERVER, { eval: true, workerData: BIG })

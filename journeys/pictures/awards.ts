@@ -3,7 +3,7 @@ import { picturesOf } from '../support/save-picture.ts'
 
 const UID = '1007'
 
-/** Space that the service gives as a thank-you, and the client's messages about itself. */
+/** The messages about extra storage space, about starting with the computer, and about a new version of the client. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn({ uid: UID })
   const { main, cloud } = running

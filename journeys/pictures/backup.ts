@@ -52,7 +52,10 @@ const failed = (tips: string) => ({
   errorInfo: { name: '', code: '', status: 0, level: 1 as const, message: '', tips, where: '' },
 })
 
-/** Desktop, documents and a chat program's folder, as the desktop would name them. */
+/**
+ * Creates a folder for the desktop, one for documents and one of a chat program, with the names that a Chinese system
+ * gives them.
+ */
 async function plantFolders(): Promise<string> {
   const home = await mkdtemp(join(tmpdir(), 'home-'))
   const chat = '文档/WeChat Files/wxid_ann/FileStorage/File/2026-05'

@@ -87,7 +87,7 @@ const createFrame = `(id, background) => {
   const frame = document.createElement('iframe')
   frame.dataset.shellView = id
   Object.assign(frame.style, { position: 'fixed', border: 0, zIndex: 2147483647, background, colorScheme: 'normal' })
-  // Without this, Ctrl+A in the page below would colour the whole view as selected.
+  // Otherwise Ctrl+A in the page under this frame would also mark the frame as selected.
   frame.style.userSelect = 'none'
   // A click on the view must not move the window, even where the page below has its title area.
   frame.style.setProperty('app-region', 'no-drag')

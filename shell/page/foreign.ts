@@ -97,8 +97,8 @@ view.on('exit', ({ reason }) => {
 retry.addEventListener('click', () => {
   problem.hidden = true
   waiting.hidden = false
-  // The site isn't loaded by its address: that would count as the user's own wish, though another site may have chosen
-  // it.
+  // Reload the site. If its address was opened again, the site would count as the user's own choice, though another
+  // site may have chosen it.
   if (view.element.isConnected) view.reload()
   else location.reload()
 })
@@ -109,7 +109,7 @@ retry.addEventListener('click', () => {
 const origins = new Set<string>()
 view.on('loadcommit', ({ url }) => {
   const { origin } = new URL(url)
-  // A page without an origin of its own was made by another page, whose origin is already in the set.
+  // The origin is "null" if another page has made this one. The origin of that other page is already known.
   if (origin !== 'null') origins.add(origin)
 })
 const isClicked = () => performance.now() - lastClick < CLICK_MS

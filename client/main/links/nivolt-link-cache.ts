@@ -22,8 +22,8 @@ export class NivoltLinkCache {
   }
 
   /**
-   * Looks for a link from a QR code in the arguments of this start. The link names a host for analytics. Without such a
-   * link, the host of an earlier link stays in use until its time is over.
+   * A link from a QR code names a host that receives the analytics for some time. Looks for such a link in the
+   * arguments of this start. If there is none, an earlier link counts until its time is over.
    */
   init(argv: readonly string[]): void {
     this.parse(argv)

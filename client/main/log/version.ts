@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import manifest from '../../../package.json' with { type: 'json' }
 
-/** Only a packaged client has a program of its own. On a developer's machine, the program is "node". */
+/** A packaged client runs as a program of its own. On a developer's machine, the client runs in the program "node". */
 const isPackaged = !/^node(\.exe)?$/i.test(basename(process.execPath))
 
 export function getMainVersion(): string {

@@ -29,7 +29,7 @@ export function readDf(text: string): LocalDisk[] {
     .split('\n')
     .slice(1)
     .flatMap(line => {
-      // The name of a disk or of its folder may contain blanks.
+      // The name of a disk or of its folder may contain blanks, so the line can't simply be split at its blanks.
       const fields = /^.+?\s+(\d+|-)\s+(\d+|-)\s+(-?\d+|-)\s+(?:\d+%|-)\s+(.+)$/.exec(line)
       if (!fields) return []
       const [blocks = 0, used = 0, available = 0] = fields.slice(1, 4).map(size => Number(size) || 0)

@@ -21,7 +21,7 @@ it('places a window at the given distances from the edges of the screen', () => 
   expect(fromCorner({ bottom: 0 }, size, workArea)).toEqual({ y: 535 })
 })
 
-it('finds the page of a window name, and adds a query to an address', () => {
+it('finds the page that belongs to the name of a window, and adds a query to an address', () => {
   const names = ['floatingList', 'activity_notice', 'main', 'constructor', 'award']
   expect(names.map(pageNameOf)).toEqual(['floating-window-list', 'activity-notice', 'main', null, null])
   expect(appendQuery('a.html', { tab: '关于&b', none: undefined, n: 1 })).toBe(
@@ -31,7 +31,7 @@ it('finds the page of a window name, and adds a query to an address', () => {
   expect(appendQuery('a.html', {})).toBe('a.html?')
 })
 
-it("recognises films and files only on the drive's own site", () => {
+it("recognises the address of a film or a file only on the drive's own site", () => {
   const site = new URL(envConfig.cloudPanUrl).origin
   expect(filmOf(`${site}/list#/video/F1?width=1200`)).toBe('F1')
   expect(driveFileOf(`${site}/list/content/F%202/a.pdf?a=1`)).toBe('F 2')

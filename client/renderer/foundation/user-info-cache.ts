@@ -22,7 +22,10 @@ interface UserInfoEvents {
 export class UserInfoEmitter extends Emitter<UserInfoEvents> {
   private user: PageUser = {}
 
-  /** Called by the user model whenever its record has changed. The first record emits only "update". */
+  /**
+   * Called by the user model whenever its record has changed. The first record changes no earlier values, so it only
+   * emits "update".
+   */
   update(user: PageUser): void {
     const type = this.getUserType()
     const total = this.getTotalCapacity()
@@ -76,8 +79,8 @@ const USER_INFO = 'USER_INFO'
 const EMPTY_ACCOUNT: CachedAccount = { avatarUri: '', originUid: '', vaskelUid: '', uid: '', timestamp: 0 }
 
 /**
- * The part of the record that may be stored. Web storage is open to every page of the client. So the tokens are left
- * out, and the id that stands for the phone number.
+ * The part of the account record that may be stored. Every page of the client can read web storage. So the tokens are
+ * left out, and so is the id that stands for the phone number.
  */
 function storable(record: CachedAccount): CachedAccount {
   const { mobilekps: _, ...rest } = withoutSessionTokens(record)
@@ -126,7 +129,7 @@ class UserStorage extends Emitter<{ 'cacheinfo:update': CachedAccount }> {
     return this.getInfo()?.[name] ?? null
   }
 
-  /** Older versions have stored tokens in the account record. */
+  /** Removes the tokens that older versions of the client have stored with the account record. */
   removeOldTokens(): void {
     const text = localStorage.getItem(USER_INFO)
     const record = this.getInfo()

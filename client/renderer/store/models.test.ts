@@ -111,7 +111,7 @@ it('waits for the dialogs to load, then offers files from a web page, and downlo
   expect(modals()[0]![1]).toBe(true)
 })
 
-it('emits the end of the guides for new users before the last guide is removed', () => {
+it('first reports that the guides for new users have ended, and then closes the last guide', () => {
   const { popover } = store.dispatch
   const onClose = () => void events.push('closed')
   popover.register({ name: 'first', bizLevel: 9, isNewPeople: true })
@@ -153,7 +153,7 @@ it('shows a changed setting at once, and does not overwrite what other windows c
   expect(now()).toEqual(expected)
 })
 
-it('uses the client configuration only when both parts have arrived, and repeats the requests until then', async () => {
+it('uses the client configuration only when both of its parts have arrived, and repeats the requests until then', async () => {
   const replies: Record<string, unknown> = {
     '/api/config': {
       success: true,
@@ -172,7 +172,8 @@ it('uses the client configuration only when both parts have arrived, and repeats
   replies['/api/client_version'] = { success: true, data: { version: '9.9.9' } }
   await vi.advanceTimersByTimeAsync(5000)
   expect(store.getState().sys.common_config.enableShare).toBe(true)
-  // The operator sets these values by hand. Here some have the wrong type, and code that reads them would fail.
+  // The operator sets the configuration by hand. Here some values have the wrong type, and code that reads them would
+  // fail.
   const odd = { enableShare: false, helpUrl: 7, commonBuWangLandingUrl: null }
   replies['/api/config'] = { success: true, data: { common_config: odd } }
   replies['/api/client_version'] = { success: true, data: { upgradeAlertModal: null, version: '9.9.9' } }

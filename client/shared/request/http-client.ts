@@ -32,7 +32,10 @@ export interface HttpReply {
 /** Sends one attempt. Rejects with an `HttpFailure`, also for the statuses outside 200 to 299. */
 export type HttpClient = (options: RequestOptions, attempt?: number) => Promise<HttpReply>
 
-/** Contains only the method and the masked address of the request, since errors end up in logs. */
+/**
+ * A failed attempt. Its message names only the method and the masked address of the request, since errors end up in
+ * logs.
+ */
 export class HttpFailure extends Error {
   override readonly name = 'HttpFailure'
   /** "CANCEL", "TIMEOUT", "OFFLINE", "BAD_STATUS" or the system's own code. */
@@ -169,8 +172,8 @@ function addQuery(url: string, query: QueryParams): string {
 }
 
 /**
- * A reply with deeper records stays a text. No service nests its records this deep, and databases and messages to other
- * windows would fail with them.
+ * If the records in a reply are nested deeper than this, the reply stays a text. No service sends such records, and
+ * they could neither be stored in databases nor be sent to other windows.
  */
 const MOST_LEVELS = 100
 

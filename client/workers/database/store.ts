@@ -50,7 +50,8 @@ export class Store {
       log('It is broken, and put aside: ', error)
       this.db.close()
       putAside(join(this.folder, this.config.fileName))
-      // Problems with the new file are only logged. A reported error would be taken for the answer to the request.
+      // Problems with the new database file are only logged. If they were reported, the caller would take them for the
+      // answer to its request.
       this.open({ log, error: log })
       return work()
     }

@@ -2,7 +2,10 @@ import { lookup } from 'node:dns'
 import type { LookupFunction } from 'node:net'
 import { isAmong } from '../../hosts.ts'
 
-/** Resolves the names of this machine's own services itself: the system knows "localhost", but no name below it. */
+/**
+ * Returns a function that looks up the address of a host. The system doesn't know names such as "drive.localhost", so
+ * the function itself returns this machine's address for them.
+ */
 export function createLookup(loopbackHosts: readonly string[] = []): LookupFunction {
   const suffixes = ['localhost', ...loopbackHosts].map(suffix => `.${suffix.replace(/^\./, '')}`)
   return (hostname, options, callback) => {

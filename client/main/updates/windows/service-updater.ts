@@ -22,7 +22,7 @@ export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broke
 export interface ServiceStep extends MonitorFields {
   readonly stage: 'check' | 'service-detect'
   readonly c2: string
-  /** Why the client has taken this step. */
+  /** The error that made this step necessary. */
   readonly cause: unknown
   readonly error?: unknown
   /** When the step began, in ms since 1970. */
@@ -122,8 +122,8 @@ export class ServiceUpdater {
       connector.abortInitClient()
       return false
     }
-    // While the user was asked, the service may have found another version, and sent the arguments to install it. Keep
-    // them.
+    // While the user was asked for the rights, the service may have found another version, and sent new arguments to
+    // install it. Don't delete the new arguments.
     if (this.elevatedArguments === elevatedArguments) this.elevatedArguments = ''
     void connector.connect(ELEVATED_TRIES, UPDATE_CONNECT_TYPE.uac_sys_mode)
     return true
@@ -186,7 +186,7 @@ export class ServiceUpdater {
 
   /**
    * Runs the service's program with the user's own rights. The program then looks for updates by itself, and reports
-   * over the same pipe.
+   * over the same pipe as the service.
    */
   private async runUpdateAsUser(cause: unknown, report: Report): Promise<CheckOutcome> {
     const { service, connector } = this.parts

@@ -37,8 +37,8 @@ export class OwnChanges {
 
   /**
    * Applies a change at once. Call `done` when the service has carried it out, or `revoke` when the service has refused
-   * it. `done` returns true if the change had to be added to other answers meanwhile. Then the total of the list may be
-   * slightly wrong.
+   * it. `done` returns true if a list was loaded meanwhile. The change was then added to this list, and the list's
+   * total may be slightly wrong.
    */
   begin(change: OwnChange): { done(): boolean; revoke(): void } {
     const entry: KeptChange = { change, knownSince: Number.POSITIVE_INFINITY, metAnswers: false }
@@ -54,7 +54,7 @@ export class OwnChanges {
 
   /**
    * Adds to an answer all changes that the service didn't know when it answered. `isOutdated` is true if the service
-   * knows them by now, so that a new request makes sense.
+   * has carried out one of these changes since then. A new request then gets a better answer.
    */
   overlay<Answer extends { readonly rows: readonly DriveFile[]; readonly total: number }>(
     list: ListPlace,

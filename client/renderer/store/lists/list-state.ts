@@ -5,7 +5,6 @@ export const LIST_PAGE_SIZE = 100
 
 /** Why a page of a list could not be loaded. */
 export interface LoadError {
-  /** The number of the page that is missing. Without page 1, the whole list is missing. */
   readonly page: number
   readonly code?: string | number
   /** Message for the user. */
@@ -44,7 +43,7 @@ export interface ListState {
   readonly tagsMenu: readonly { readonly name: string; readonly key: string }[]
   /** Folders in this list that have changed since they were last opened. */
   readonly recentUpdateFolders?: readonly string[]
-  /** True if the user has asked for a new folder while a name was being edited. The folder is created after that. */
+  /** True if the user has asked for a new folder while editing a name. The folder is created after the editing. */
   readonly isAwaitCreateFolder?: boolean
 }
 

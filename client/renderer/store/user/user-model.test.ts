@@ -28,7 +28,7 @@ let done: [what: string, with_?: any][]
 let stored: Map<string, string>
 
 beforeEach(() => {
-  // The client asks for the account only once a second, so remove the lock of the previous test.
+  // After loading the account, the client can't load it again for a second. End this pause after the previous test.
   getActLock('fetchUserInfoByNode').unlock()
   vi.useFakeTimers()
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
@@ -116,7 +116,7 @@ it('merges the user data of all services, and sends it to the main process', asy
   expect(store.getState().user.loginInThisTime).toBe(false)
 })
 
-it('knows the type of a newly connected disk from the second upload on', async () => {
+it('reads the disks again after an upload from an unknown disk, so that the next upload knows its type', async () => {
   await signIn()
   const disks = [{ blocks: 2, used: 1, available: 1, mounted: 'E:', drivetype: 2 }]
   const call = vi.mocked(shell.call).getMockImplementation()!

@@ -4,7 +4,7 @@ import { OpeningRight } from './opening-right.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('lets only one new window of a site wait for a click, and each click opens only one window', async () => {
+it('opens one window for each click, and lets only one request for a window wait for a click', async () => {
   const right = new OpeningRight(true)
   expect(await right.take()).toBe('own')
   const first = right.take()

@@ -87,7 +87,10 @@ export class BackupFiles {
   private readonly active: ReadonlyMap<string, BackupFileTask>
   private readonly known: ReadonlyMap<string, KnownFile>
   private readonly failed: Others<FailedFile>
-  /** Files that a program is writing to. Other lists may still hold their earlier versions, which are not shown. */
+  /**
+   * Files that a program is writing to. Other lists may still contain earlier versions of these files, which pages
+   * don't show.
+   */
   private readonly restless: Files<FoundFile> & Keys
   private readonly waiting: readonly Others<FoundFile>[]
 

@@ -101,15 +101,15 @@ export class Setbacks {
   }
 
   /**
-   * Ends the trouble, so that the next trouble is reported again. Called when everything is in the drive, or when the
-   * user tries again.
+   * Called when everything is in the drive, or when the user tries again. The next problem then counts as a new one,
+   * and is reported again.
    */
   forget(): void {
     this.end()
     this.lastSpaceWait = 0
   }
 
-  /** Called when a file has been uploaded, which ends the trouble. */
+  /** Called when a file has been uploaded, since the problem is over then. */
   end(): void {
     clearTimeout(this.networkTimer)
     clearTimeout(this.spaceTimer)

@@ -62,7 +62,8 @@ function Ball({ tab, finds }: BallProps) {
     reportFinds(store.getState(), tab, 'exposure', 'sniffer_ball_show', { c: 'sniffer', d: 'ball' })
     if (areTipsOff()) return
     const timer = setTimeout(() => {
-      // Keep the hint that the page's own video player stalls, since it is more important.
+      // The layer may already show that the page's video player is stalling. Keep this hint, since it is more important
+      // than the one about found files.
       if (store.getState().finds[tab]?.tips === 'auto_loading') return
       dispatch.finds.update({ tab, tips: 'auto_detected' })
     }, FIRST_TIPS_MS)

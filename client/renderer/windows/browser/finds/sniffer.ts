@@ -23,8 +23,7 @@ export class Sniffer {
   private title = ''
   private finds: readonly Find[] = []
   /**
-   * The address of the playlist that the page has loaded. It replaces links into the page's memory, which can't be
-   * fetched.
+   * The address of the playlist that the page has loaded. It replaces "blob:" links, which only work inside the page.
    */
   private playlist = ''
   private readonly timers = new Map<string, ReturnType<typeof setTimeout>>()

@@ -41,7 +41,8 @@ function LottieCanvas({ poster, jsonUrl, width, height }: LottieCanvasProps) {
         transparent: true,
         antialias: true,
         infinite: true,
-        // Draw without WebGL. The windows don't use the graphics card, and without it WebGL takes five times the work.
+        // Draw without WebGL. The windows don't use the graphics card, and WebGL takes five times the work without a
+        // graphics card.
         forceCanvas: true,
       })
       view.app.ticker.maxFPS = FRAMES_A_SECOND

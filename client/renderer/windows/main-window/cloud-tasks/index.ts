@@ -19,7 +19,7 @@ import { openCloudTask } from './complete-task-item.tsx'
 
 const showTab = (tab: CloudTab) => gotoTransportTab({ hash: '#/transport/cloud', tab })
 
-/** Loads the tasks before it chooses a tab, since the link may have been saved just now. */
+/** Loads the tasks again before it chooses a tab, since the given task may be new. */
 async function showTasks({ taskId }: WindowCommands['cloud']): Promise<void> {
   if (!taskId) return navigateTo('/transport/cloud')
   await dispatch.cloudTask.reload()

@@ -11,7 +11,7 @@ const SHOWN_MS = 10_000
 
 const NEVER = Number.NEGATIVE_INFINITY
 let shownAt = NEVER
-// Each new notice replaces the one before. Then the notice about the link is gone, and needn't be closed any more.
+// Any new notice replaces the notice about the link, which then needn't be closed any more.
 onDesktopNotice(() => {
   shownAt = NEVER
 })

@@ -24,8 +24,8 @@ export function useSniffed(
       .then(list => {
         if (isGone) return
         setLoaded({ type, list })
-        // The floating ball shows the number of new files, which is computed from the store. Replace the record there,
-        // so that the number is updated.
+        // The floating ball shows how many of these files are new. Put a copy of the record into the store, so that
+        // this number is computed again.
         if (rememberSeen(type, list.files)) {
           dispatch.backupTask.updateData({ sniffed: { ...store.getState().backupTask.sniffed } })
         }

@@ -113,7 +113,8 @@ function useSaveFolder(visible: boolean, start: { readonly pdir_fid: string; rea
   useEffect(() => {
     if (!visible) return
     setChosen(undefined)
-    // Asks the service for the folder again, since the user may have deleted it. Then the service creates a new folder.
+    // The user may have deleted the folder for saved shares. So ask the service for it again. If the folder is missing,
+    // the service creates a new one.
     void dispatch.user.fetchFastParentDir()
   }, [visible])
   const { fid, path } = chosen ?? {
