@@ -4,7 +4,10 @@ import { expect, it } from 'vitest'
 import type { ShellWindow } from '#shell/host'
 import { startShellForTest } from './support/shell.ts'
 
-/** A fixed amount of work. In a fixed time, the page could hardly work on a busy machine. */
+/**
+ * Always the same amount of work. If the page worked for a fixed time instead, it could do hardly anything on a busy
+ * machine.
+ */
 const work = (page: Page) =>
   page.evaluate(() => {
     let sum = 0

@@ -123,7 +123,7 @@ describe('web addresses', () => {
     expect(isUrlLike(text)).toBe(isAddress)
   })
 
-  it('recognises an address with blanks around it, and a host of one word after a scheme', () => {
+  it('recognises an address with spaces around it, and an address such as http://nas:5000/', () => {
     const texts = [' a.test/x ', 'http://nas:5000/', 'http://nas now', 'https://']
     expect(texts.map(isUrlLike)).toEqual([true, true, false, false])
   })
@@ -151,7 +151,7 @@ describe('web addresses', () => {
   })
 })
 
-it('the settings of a local cloud replace single values of the local configuration', () => {
+it('a cloud on this machine replaces only the settings that it names', () => {
   const local = assembleEnvConfig('local', { cloudDriveUrl: 'https://drive.test', enableSearch: false })
   expect(local).toMatchObject({
     cloudDriveUrl: 'https://drive.test',

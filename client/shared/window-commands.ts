@@ -5,7 +5,7 @@ interface Offer {
   /** Where in the client the user opened the offer of a membership, in the service's words. */
   readonly entry?: string
   readonly hopeTab?: string | undefined
-  /** The action that needs a membership, and for which the offer was shown. */
+  /** What the user wanted to do when the offer appeared. */
   readonly reason?: string
 }
 

@@ -1,8 +1,8 @@
 import { LISTED } from './listed.ts'
 
 /**
- * The condition for the entries of one record of the recycle bin. The index contains only deleted entries, so the query
- * can only use it if the condition also says that `bin` isn't 0.
+ * Finds the entries of one record of the recycle bin. "bin <> 0" seems needless, but without it the query can't use the
+ * index, which contains only deleted entries.
  */
 export const OF_RECORD = 'bin = ?1 AND bin <> 0'
 

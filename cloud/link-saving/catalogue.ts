@@ -12,7 +12,8 @@ export interface ResourceFile {
   path: string
   size: number
   /**
-   * Makes the content. Call this in the transaction that makes the file. Undefined if nobody offers the file's bytes.
+   * Creates the file's content. Call this function in the transaction that creates the file. Undefined if nobody offers
+   * the file's bytes.
    */
   content?: () => Content
 }

@@ -15,7 +15,7 @@ export interface Coupon {
   acm_flag?: string
 }
 
-/** A coupon that is offered until the client has received it. */
+/** The service offers this coupon to a user until the client has requested it. */
 const OFFER = { product_id: 'svip-season-renewed', discount_id: 'season-welcome', discount_version: '1' }
 const OFFER_DAYS = 7
 const OFFER_TEXTS = {

@@ -96,8 +96,8 @@ export class Orders {
   }
 
   /**
-   * Ends an order. Returns false if it isn't waiting any more. After a payment, the user already has what they have
-   * bought when this returns.
+   * Ends an order. Returns false if the order is no longer waiting for a payment. After a payment, this also gives the
+   * user what they have bought.
    */
   settle(token: string, result: PaymentResult): boolean {
     return this.cloud.db.transaction(() => {

@@ -87,7 +87,8 @@ export class IncomingBody implements BodySource {
   }
 
   /**
-   * Drops a body that nobody needs. The rest is still read, since the next request follows it on the same connection.
+   * Drops a body that nobody needs. Bytes that still arrive are read and ignored, since the next request follows them
+   * on the same connection.
    */
   drop(): void {
     this.stop(new CutOff())
@@ -167,6 +168,6 @@ function createMemoryPages(file: number, position: number, size: number): void {
  * much later, and receiving would take twice the time.
  */
 function release({ buffer, byteLength }: Buffer): void {
-  // A small buffer may share its memory with other buffers, which still need it.
+  // Don't free a small buffer: it may share its memory with other buffers that are still in use.
   if (byteLength * 2 > buffer.byteLength) (buffer as ArrayBuffer).transfer(0)
 }

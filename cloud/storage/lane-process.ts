@@ -109,9 +109,9 @@ function forward(
   body: { pipe(target: Writable): void },
 ): void {
   const { method, url } = raw
-  // Each request gets a connection of its own, since it may be cut for a test. With "keep-alive", the main process
-  // doesn't close it after an early answer to a long body. Otherwise this answer would be lost. The header "trailer" is
-  // left out: nobody reads trailers, and Node.js throws if a request can't have any.
+  // Each request gets its own connection, since a test may cut it. Without "keep-alive", the main process would close
+  // the connection after an early answer to a long body, and the answer would be lost. The header "trailer" is left
+  // out: nobody reads trailers, and for some requests Node.js throws if the header is set.
   const { trailer: _trailer, ...known } = raw.headers
   const headers = { ...known, connection: 'keep-alive' }
   const sent = httpRequest({ host: '127.0.0.1', port, method, path: url, headers, agent: false })

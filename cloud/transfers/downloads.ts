@@ -15,7 +15,7 @@ const FORBIDDEN_RISK = 3
 
 const PATH = '/download/'
 
-/** Links to contents, and the host behind them. */
+/** Makes download links for contents, and answers the requests to these links. */
 export class Downloads {
   private readonly cloud: Cloud
   private readonly files: Files
@@ -139,8 +139,8 @@ const DOWNLOAD_HEADERS = {
 }
 
 /**
- * Answers like the storage. But a refusal without a code has a plain text instead of XML, since clients only look at
- * its status text.
+ * Answers like the storage. Only a refusal without a code is plain text instead of XML: clients read nothing but its
+ * status text.
  */
 export const downloadForm: Form = {
   ...storageForm,

@@ -50,8 +50,8 @@ export function registerQuotas(cloud: Cloud): void {
 
   cloud.drive('POST /1/clouddrive/quota/dlt/report', ({ user, body }) => {
     if (textField(body, 'dlt_key') !== FAST) throw new Refusal(14007, 'there is no such quota')
-    // Downloads of users without a limit aren't counted. A client that reports them doesn't know of the new membership
-    // yet.
+    // Downloads of users without a limit aren't counted. A client that still reports them doesn't know yet that the
+    // user's membership has changed.
     if (isUnlimited(user)) throw new Refusal(14001, 'the membership has changed')
     const { quota, used } = fastQuota(user)
     const counted = { quota, used: Math.min(quota, used + listField(body, 'fids').length) }

@@ -6,7 +6,7 @@ import { startShellForTest } from '../support/shell.ts'
 const TIERS = ['NORMAL', 'VIP', 'SUPER_VIP', 'Z_VIP', 'MINI_VIP', 'FAST_SVIP']
 const WINDOW = { width: 1200, height: 768 }
 
-/** The gallery: the frame of the main window for users of each tier, with all shared controls in it. */
+/** Takes pictures of the main window's frame for users of each tier, with all shared controls in it. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using test = await startShellForTest({ answer: () => null })
 

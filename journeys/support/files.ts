@@ -30,7 +30,7 @@ export async function dropOn(page: Page, selector: string, paths: readonly strin
   await (await holdOver(page, selector, paths)).drop()
 }
 
-/** In the open dialog for files: goes to a folder and takes entries of it, or the folder itself. */
+/** Opens a folder in the file dialog, and chooses these entries of it. Without names, chooses the folder itself. */
 export async function pickIn(page: Page, folder: string, names: readonly string[] = []): Promise<void> {
   const dialog = await openedOver(page, 'files')
   await page.keyboard.type('/')

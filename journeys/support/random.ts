@@ -39,7 +39,8 @@ export function evidenceFolder(): string {
 }
 
 /**
- * Writes the console's lines to a log in this folder instead of the terminal, for clients in the test's own process.
+ * Writes the console's lines to a log in this folder instead of the terminal. Needed for clients that run in the test's
+ * own process.
  */
 export function keepConsole(folder: string, levels: readonly ('log' | 'warn' | 'error')[]): void {
   for (const level of levels) {

@@ -152,7 +152,7 @@ describe('uploads of files and folders', () => {
       '文件名无法识别，请重命名后重试',
       '文件名过长，请缩短后重试',
     ])
-    // The file dialog passes the path on as text, which can't express the unreadable byte.
+    // The file dialog passes the path on as text, so the invalid byte in the name is replaced by another character.
     const [chosen] = await upload(unreadable.toString(), join(folder, 'names'))
     const { errorInfo } = await client.reaches(chosen!.id, ETaskStatus.ERROR)
     expect(errorInfo?.tips).toBe('文件名无法识别，请重命名后重试')

@@ -146,8 +146,8 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
     const host = entry.replace(/^\./, '')
     return [`MAP ${host} 127.0.0.1`, `MAP *.${host} 127.0.0.1`]
   })
-  // Rules for single ports come before rules for whole hosts, since the browser applies the first rule that fits an
-  // address.
+  // The browser applies the first rule that fits an address. So the rules for single ports come before those for whole
+  // hosts.
   const localOrigins = (network.localOrigins ?? []).map(origin => new URL(origin))
   const ports = [
     ...localOrigins.map(({ hostname, port, protocol }) => {
@@ -197,9 +197,9 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
       ...(process.platform === 'linux' ? ['NetworkServiceInProcess2'] : []),
       `WebAuthenticationFilter:json/${encodeURIComponent(JSON.stringify(NO_SECURITY_KEYS))}`,
     ]}`,
-    // At each start the browser asks its maker for accounts and updates, so these addresses lead nowhere. Two of the
-    // disabled features: the browser doesn't wait for NetworkServiceDedicatedThread at its end, so the latest logins to
-    // sites got lost. PdfSaveToDrive is a button that saves a document in another company's drive.
+    // At each start the browser asks its maker for accounts and updates, so these addresses lead nowhere. With
+    // NetworkServiceDedicatedThread, the browser could end before it had stored the latest logins to sites.
+    // PdfSaveToDrive would add a button that saves a document in another company's drive.
     `--gaia-url=${NOWHERE}`,
     `--component-updater=url-source=${NOWHERE}`,
     '--disable-features=NetworkServiceDedicatedThread,NetworkTimeServiceQuerying,Translate,MediaRouter,OptimizationHints,SpareRendererForSitePerProcess,PdfSaveToDrive',

@@ -19,8 +19,8 @@ beforeEach(() => {
 afterEach(() => rmSync(dataDir, { recursive: true }))
 
 /**
- * Checks the folders as an ordinary user, since the administrator may read everything. The module is loaded first,
- * since this user may not be able to reach it.
+ * Checks the folders as an ordinary user, since root may read everything. The module is loaded while the process is
+ * still root: the ordinary user may not be able to read it.
  */
 function claim(...folders: string[]) {
   const program = `
@@ -78,7 +78,8 @@ it.each([
 ])('refuses a data folder only if other users can change it: $why', ({ mode, gid, refused }) => {
   chownSync(dataDir, user, gid)
   chmodSync(dataDir, mode)
-  // The project's own folder may be closed to this user. So "/usr" stands for the folder of the program.
+  // The ordinary user may not be able to open the project's own folder. So "/usr" is passed as the folder of the
+  // program.
   const { status, stderr } = claim('.', '/usr')
   expect([status, stderr.includes('Other users can change')]).toEqual([Number(refused), refused])
 })

@@ -73,8 +73,8 @@ export class Bookmarks {
     if (!data) return undefined
     // A reply without a list means that the user has deleted the last bookmark.
     const list = data.list ?? []
-    // An invalid list must not replace the stored bookmarks: they would be missing until the phone sends the next
-    // change.
+    // An invalid list must not replace the stored bookmarks. Otherwise they would be missing until the user changes a
+    // bookmark on the phone.
     if (!Array.isArray(list)) throw new Error('unreadable_reply')
     return { ...data, list: readRecords(list, {}) as Bookmark[] }
   }

@@ -7,7 +7,7 @@ export interface LoginStatus {
   readonly uid?: Cookie | undefined
 }
 
-/** Cookies of the service's site, in the order asked. A missing cookie is undefined. */
+/** Returns the service's cookies in the order of `names`. A missing cookie is undefined. */
 async function getCookieByNames(cookies: Cookies, names: readonly string[]): Promise<(Cookie | undefined)[]> {
   const found = await cookies.get({ url: envConfig.cloudPanUrl })
   return names.map(name => found.find(cookie => cookie.name === name && cookie.value))

@@ -4,7 +4,7 @@ import { type DriveReply, type DriveRequestOptions, driveRequest, type Write } f
 import { gapOf } from '#shared/sleep.ts'
 import { bridge } from '../foundation/bridge.ts'
 
-/** `parse_mode` of a request: from where the user saves or downloads a link or torrent. */
+/** Values of `parse_mode`: where in the client the user saves or downloads a link or torrent. */
 export const ESaveEntry = {
   SAVE_TO: 0,
   INSIDE_BT: 0,

@@ -14,7 +14,7 @@ interface Asking {
   readonly shouldToast?: boolean
   /** Whether the main window also shows the result in a dialog. */
   readonly needOpenSniffingSucc?: boolean
-  /** Called if the folder can't be backed up. In this case the main window isn't asked. */
+  /** Called if the folder can't be backed up. In this case, the main window gets no request. */
   readonly report: (failure: AddBackupFailure, path: string) => void
   readonly complain?: (text: string) => void
 }
@@ -24,7 +24,10 @@ const ask = (channel: string, payload: object) =>
     .invoke('sys.sendToWins', { names: ['main'], channel, payload })
     .catch(error => console.error('[backup]', error))
 
-/** Asks the main window to back up the folder of this kind, unless the folder can't be backed up. */
+/**
+ * Asks the main window to back up the folder that is set for this type of backup. If the folder can't be backed up,
+ * reports the reason instead.
+ */
 export async function enableBackup(
   type: EBackupType,
   { complain = toast.error, report, ...asking }: Asking,

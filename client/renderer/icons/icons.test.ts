@@ -54,7 +54,7 @@ it.each([
   expect(getFileIcon(photo, options) === icon ? 'icon' : 'thumbnail').toBe(shows)
 })
 
-it('asks for a high-quality thumbnail by an address of its own, which contains the name of the client', () => {
+it('the address of a high-quality thumbnail contains the name of the client', () => {
   const shown = decodeURIComponent(getHighQualityThumbnail(photo))
   expect(shown).toContain('https://drive.test/1/quick?fid=1&fr=pc&pr=')
 })

@@ -79,8 +79,8 @@ export const sysModel = defineModel({
     const later = askLater(() => sys.initAll())
     return {
       /**
-       * Loads the general configuration and the one for updates, and uses them only together. Until then, users can't
-       * share files.
+       * Loads the general configuration and the one for updates, and applies them when both have arrived. Until then,
+       * users can't share files.
        */
       async initAll(): Promise<void> {
         try {
@@ -90,8 +90,8 @@ export const sysModel = defineModel({
           sys.clientVersionConfigUpdate(version)
           const { fullLimitSpeed, showRemainDownloadTime } = store.getState().sys.common_config
           if (!fullLimitSpeed && !showRemainDownloadTime) return
-          // The user's own quota and speed limit may have arrived first. This configuration can add a limit, but must
-          // not remove one. So it passes undefined instead of false.
+          // The user's own limits may have arrived first. This configuration can add a limit, but must not remove one:
+          // undefined leaves a limit as it is, while false would remove it.
           const { user, downloadTask } = store.getState()
           startStep(store, 'downloadTask.updateFastDownloadPrivilege', {
             fullLimitSpeed: fullLimitSpeed || undefined,

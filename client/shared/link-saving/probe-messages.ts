@@ -13,7 +13,7 @@ export interface UrlDetectTask {
   readonly ts_hash_required_indices: readonly number[]
   /** Positions in a playlist, in per cent. The segments at these positions are probed like the link itself. */
   readonly frag_list: readonly number[]
-  /** How many bytes to keep of the segment at each position in `frag_list`. */
+  /** For each position in `frag_list`: how many bytes of its segment to keep. */
   readonly limit_list: readonly number[]
   /** How many bytes to keep of the answer for the link itself. */
   readonly body_limit: number

@@ -27,7 +27,8 @@ export function getResourceConfig(key: string, map: MaybeMap): ResourceItem[] | 
 }
 
 /**
- * Returns the group that ends last, among all that are within their time. Groups without a time come after the others.
+ * Returns the group whose period ends last, among those whose period includes the present time. A group without a
+ * period is returned only if there is no other.
  */
 export function getNormalResourceConfig(key: string, map: MaybeMap): ResourceGroup | undefined {
   const endOf = (group: ResourceGroup) => (hasWindow(group) ? Number(group.end_time) : 0)

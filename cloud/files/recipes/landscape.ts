@@ -37,7 +37,7 @@ interface Scene {
   season: SeasonName
 }
 
-/** Whether pictures of this sample content can be painted before its file is made. */
+/** Whether thumbnails of this sample content can be painted directly, without first making its file. */
 export function isPainted(recipe: string): boolean {
   return recipe.startsWith('landscape:') || recipe.startsWith('film:')
 }

@@ -208,7 +208,7 @@ describe('looking for updates through the service', () => {
     expect(steps).toEqual(reported)
   })
 
-  test('shows what the update service reports, and looks for updates without the service when it is broken', async () => {
+  test('the client shows what the update service reports, and looks for updates itself when the service is broken', async () => {
     const listeners = new Map<string, (data: any) => void>()
     let outcome: CheckOutcome = 'asked'
     const service = {

@@ -96,7 +96,8 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
     return pathOf(...(clockwise ? corners : [corners[0]!, ...corners.slice(1).reverse()]))
   }
   const a = r * (1 - ROUND)
-  // Each vertex with its control point towards the rounded corner. Its other control point is the vertex itself.
+  // The vertices at which the rounded corners begin and end, each with its control point on the side of the corner. The
+  // other control point is the vertex itself.
   const ends: readonly (readonly [Point, Point])[] = [
     [
       [right, top + r],
@@ -132,7 +133,7 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
     ],
   ]
   const vertices = ends.map(([place, curved], index) => {
-    // The first vertex lies after a corner, the next one before a corner, and so on.
+    // The first vertex ends a rounded corner, the second begins the next corner, and so on.
     const isAfterCorner = index % 2 === 0
     return isAfterCorner ? ([place, place, curved] as const) : ([place, curved, place] as const)
   })

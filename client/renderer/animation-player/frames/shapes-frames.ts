@@ -47,7 +47,10 @@ export class ShapeStyle {
   get wi(): number {
     return this.width?.v ?? 0
   }
-  /** The colour as 0xrrggbb. For a gradient this is its first colour, which comes after a number for its position. */
+  /**
+   * The colour as 0xrrggbb; for a gradient, its first colour. The first number of a gradient is a position, so it is
+   * skipped.
+   */
   get co(): number {
     const first = this.isGradient ? 1 : 0
     return [0, 1, 2].reduce((sum, index) => {

@@ -99,7 +99,7 @@ it.each([
   expect(getElementText({ textContent: text } as Node, page)).toBe(reported)
 })
 
-it('reports neither the local address of pictures nor the sites they come from', () => {
+it('reports the address of a picture without the local host, and hides which visited site it comes from', () => {
   const picture = shell.pictureUrl('https://visited.test/a b.png', { publicOnly: true })
   const own = shell.pictureUrl('https://drive.test/a.png')
   expect(hidePrivate(`"${picture}" "${own}"`, '/index.html')).toBe(

@@ -16,8 +16,8 @@ import { isTicket, useSignInPage } from './use-sign-in-page.ts'
 
 const INFO = 0
 
-// Passes the ticket for the sign-in to the client. The page posts it to its own window, so messages from frames inside
-// the page are ignored. This script may run several times in a document, but adds only one listener.
+// The sign-in page posts the user's ticket to its own window. This script passes the ticket to the client, and ignores
+// messages from frames inside the page. It may run several times, but adds only one listener.
 const SCRIPT = `globalThis.isHeard ??= !addEventListener('message', ({ source, data }) => {
   if (source === window && typeof data === 'string') console.info('VemloAPI@' + data)
 })`

@@ -20,16 +20,16 @@ interface MediaViewProps {
   readonly onDownload: () => void
 }
 
-// This script runs in the web view, in the document of the media file. The browser plays without a click only if the
-// file itself is the document.
+// This script runs in the web view, which opens the media file directly, without a page around it. Only then does the
+// browser play the file without a click.
 const SCRIPT = `
 const media = document.querySelector('video')
 const isAudio = new URLSearchParams(location.search).has('audio')
 document.documentElement.style.background = isAudio ? '#fff' : '#000'
 const fail = async () => {
-  // If the answer isn't a film, hide it: the window shows the error.
+  // If nothing can be played, hide the content of the web view: the window shows the error.
   document.body.hidden = !media?.readyState
-  // Ask for the status. The first 7 bytes are enough: by them, the host recognises a playlist.
+  // Request the file again to find out the HTTP status. The host needs only the first 7 bytes to recognise a playlist.
   const answer = await fetch(location.href, { headers: { range: 'bytes=0-6' } }).catch(() => undefined)
   send({ code: media?.error?.code ?? (media ? 4 : 2), at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
 }
@@ -76,7 +76,8 @@ export function MediaView({ address, onPlaying, onFailure, onDownload }: MediaVi
     })
     view.on('download', () => {
       if (hasPlayed) listeners.current.onDownload()
-      // The browser downloads a file if it can't play the format. Before the film has played, that is a failure.
+      // If the browser can't play a format, it downloads the file instead. So a download before the film has played is
+      // a failure.
       else listeners.current.onFailure({ code: 4, at: 0, status: 200 })
     })
     view.element.className = 'player-media'

@@ -5,7 +5,7 @@ import { ScanLogger } from './scan-logger.ts'
 it.each([
   { watch: 'complete', end: ['finish_scan 1', 'finish_watch 1'] },
   { watch: 'refused by the system', end: ['finish_watch 0', 'finish_scan 1'] },
-])('reports every scan, and reports once that watching the folder is $watch', ({ watch, end }) => {
+])('reports every scan, and reports once whether the folder can be watched: $watch', ({ watch, end }) => {
   vi.spyOn(tracker, 'log').mockImplementation(() => {})
   const sent: string[] = []
   const scans = new ScanLogger('backup', 'specify', '/photos', event => {

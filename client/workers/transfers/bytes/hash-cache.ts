@@ -35,7 +35,7 @@ export class HashCache {
   private readonly states = new Map<number, State>()
   private readonly waiting = new Map<number, PromiseWithResolvers<string>>()
   private readonly sent = new Set<number>()
-  /** Both hashes have been computed up to the start of this part. */
+  /** The SHA-1 and the MD5 have been computed up to the start of this part. */
   private newest = 1
   /** The part at which this attempt continues to hash the file. */
   private readonly begin: number
@@ -90,8 +90,8 @@ export class HashCache {
   }
 
   /**
-   * Called when the storage has received a part. The hash state before this part can then be deleted, unless it is the
-   * newest: the next attempt continues from there.
+   * Called when the storage has received a part. The hash state at the start of this part is then deleted, unless it is
+   * the newest state. The next attempt continues from the newest one.
    */
   remove(partNumber: number): void {
     this.sent.add(partNumber)
@@ -117,7 +117,7 @@ export class HashCache {
     const known = this.states.get(partNumber)?.sha1H
     if (known) return known
     if (this.hashInfo || partNumber <= this.begin) {
-      // One state after another is computed, since each can start from the one before it.
+      // Compute the missing hash states one after the other, since each can start from the one before it.
       const filled = this.filling.then(() => this.fill(partNumber))
       this.filling = filled.catch(() => {})
       return filled

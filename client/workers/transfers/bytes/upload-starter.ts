@@ -112,8 +112,8 @@ export class UploadStarter {
     })
     const reportHash = this.updateUploadHash(hashes)
     const parts = sendParts.catch(async error => {
-      // The storage doesn't know the upload. Perhaps the drive had the content already: the service's answer to the
-      // hashes shows this.
+      // The storage doesn't know the upload. Perhaps the drive had the content already. The service's answer to the
+      // hashes shows whether that is so.
       if (error.code === 'NoSuchUpload' && this.isHashReported) await reportHash
       throw error
     })

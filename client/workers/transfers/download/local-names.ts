@@ -61,10 +61,7 @@ export class LocalFolders {
     }
   }
 
-  /**
-   * Returns the name for a file on this disk. A folder that is still to be created keeps its name, so the file gets a
-   * number if necessary.
-   */
+  /** Returns a free name for a file on this disk. If a folder has the name, or will get it, the file gets a number. */
   nameFile(place: string, name: string): string {
     const folders = this.taken.get(place)
     const { name: stem, ext } = parse(name)

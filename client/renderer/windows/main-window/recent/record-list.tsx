@@ -23,7 +23,7 @@ import { isPictureRecord, RecordIcon } from './record-cells.tsx'
 import './record-list.css'
 import { gatherFiles, recordOperations } from './record-operations.ts'
 
-/** This type is right, since the list contains only records. */
+/** This list contains only records, so the cast is safe. */
 const asRow = (record: DriveFile) => record as RecentRow
 
 const columns: readonly ListColumn[] = [

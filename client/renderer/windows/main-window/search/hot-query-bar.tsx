@@ -18,8 +18,8 @@ const SCENE = 'clouddrive_frame'
 const GUIDE = 'smBookmarkGuide'
 
 /**
- * Looks like a search field, and opens the search panel over itself. It shows popular queries one after the other.
- * Above the results of a search, it shows the searched text.
+ * Looks like a search field. A click on it opens the search panel. It shows popular queries one after the other, or the
+ * searched text while the results of a search are open.
  */
 export function HotQueryBar() {
   const { pathname, search } = useLocation()

@@ -100,7 +100,7 @@ function CrumbLink({ crumb, isFirst, isLast, isHere, isClipped, canDrop }: Crumb
         )}
         aria-current={isHere ? 'page' : undefined}
         onClick={isHere ? undefined : open}
-        // The open folder takes no dropped files, since they are in it already.
+        // The dragged files are already in the open folder, so they can't be dropped on it.
         {...(canDrop &&
           !isHere && {
             onDragEnter: onDragOver,

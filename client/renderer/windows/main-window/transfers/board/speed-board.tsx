@@ -70,7 +70,7 @@ function useBoardState(now: 'running' | 'pause' | 'finish'): BoardState {
       setShown('pause')
       return
     }
-    // Before the new state, show another one for a moment: "start" before "running", "nearlyEnd" before the end.
+    // Show a short transition before the new state: "start" before "running", "nearlyEnd" before the end.
     const passing = now === 'running' ? 'start' : 'nearlyEnd'
     setShown(before => {
       if (before === now) return before
