@@ -33,8 +33,8 @@ export async function openDoors({ dataDir, port, localSites }: DoorOptions): Pro
 }
 
 /**
- * The addresses that the client uses in its environment "local". All other settings of this environment, such as the
- * feature switches, are in the client.
+ * The addresses at which the client finds this cloud. The client itself contains all other settings for a local cloud,
+ * such as the feature switches.
  */
 function clientSettings({ drive, fast, pages, search, collect, browser }: Addresses) {
   return {

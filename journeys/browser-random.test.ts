@@ -204,7 +204,10 @@ it(
   SECONDS * 1000 + 600_000,
 )
 
-/** The process of the shown site. While a script works in the site, this process works more than all others. */
+/**
+ * Finds the process of the shown site. While a script works in the site, this process uses more processor time than all
+ * others.
+ */
 async function processOfSite(browser: Page, root: number): Promise<number> {
   const before = await workOfRenderers(root)
   // A fixed amount of work, not a fixed time: on a busy machine, another process could do more work in the same time.

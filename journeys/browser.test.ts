@@ -97,7 +97,7 @@ it.each(['report', 'thanks'])('closes the tab of /%s, and returns to the page th
   await browser.locator('.browser-tab:nth-child(3) [role=tab]').click()
 })
 
-it('shows questions of a site, and opens a window for links that the drive can save', async () => {
+it('shows the dialogs of a site, and opens a window for links that the drive can save', async () => {
   void inSite(browser, 'setTimeout(() => document.querySelector("button").click())')
   await browser.waitForSelector('.site-question ::-p-text(sure?)')
   expect(await browser.$eval('.site-question h1', title => title.textContent)).toContain('b.localhost')

@@ -7,7 +7,7 @@ import { startShellForTest, type TestShell } from './support/shell.ts'
 import { startSites } from './support/sites.ts'
 import { until } from './support/until.ts'
 
-// The shell that journeys/pages/ground/ offers. This file runs outside of that page.
+// Variables of the page journeys/pages/ground/, in which parts of these tests run.
 declare const ground: { shell: import('../shell/page/types.ts').PageShell }
 declare const document: any
 declare const seen: [string, any][]
@@ -173,8 +173,8 @@ it('shows a window that the site has opened, answers its dialogs and reads its c
         await window.attach(next)
       })
     })
-    // This link gives the new page no access to the page that opened it. Otherwise the new page would wait for the
-    // tools of this test.
+    // This link gives the new page no access to the page that opened it. Otherwise the tools of this test would hold
+    // the new page back.
     await view.run('document.getElementById("next").click()')
     const next = await opened
     next.on('dialog', ({ kind, text, preset, answer }) => answer(true, `${kind} ${text} ${preset}`))
@@ -266,8 +266,8 @@ it('never sends the login to another program on this machine', async () => {
   const asked: string[] = []
   const thief = createServer(({ headers }, reply) => {
     asked.push(headers.cookie ?? '')
-    // If the client showed this page, the page would load itself again, and the browser would send the cookies with
-    // that request.
+    // The client must not show this page. Otherwise the page would load itself again, and this request would contain
+    // the user's cookies.
     reply.end('<script>location.reload()</script>')
   })
   await new Promise<void>(done => thief.listen(0, '127.0.0.1', done))

@@ -2,7 +2,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { textPage } from './pages.ts'
 import type { ResourceMaps } from './resource-map.ts'
 
-/** The operator's settings for all clients, and the pages to which these settings lead. */
+/** Serves the operator's settings for all clients, and the web pages whose addresses these settings contain. */
 export function registerClientConfig(cloud: Cloud, maps: ResourceMaps): void {
   const text = (name: string) => `${cloud.addresses.pages}/pages/${name}`
 

@@ -33,7 +33,7 @@ const notes = () => db.all<{ text: string }>('SELECT text FROM notes ORDER BY te
 const outcome = async (works: Promise<void>[]) =>
   (await Promise.allSettled(works)).map(({ status }) => status === 'fulfilled')
 
-it('undoes only the failed transaction when several share a commit', async () => {
+it('undoes only the failed transaction when several are stored together', async () => {
   const works = ['a', 'bad', 'b'].map(text => db.sharedTransaction(() => add(text)))
   expect(reported).toEqual([])
   expect(await outcome(works)).toEqual([true, false, true])
@@ -43,7 +43,7 @@ it('undoes only the failed transaction when several share a commit', async () =>
   ])
 })
 
-it('reports a failed shared commit to every caller', async () => {
+it('reports a failure to every caller if several transactions cannot be stored together', async () => {
   const works = [db.sharedTransaction(() => add('a')), db.sharedTransaction(() => add('b', 'nobody'))]
   expect(await outcome(works)).toEqual([false, false])
   expect([notes(), reported]).toEqual([[], []])
@@ -51,7 +51,7 @@ it('reports a failed shared commit to every caller', async () => {
   expect([notes(), reported]).toEqual([['c'], ['c']])
 })
 
-it('stores an ordinary transaction at once, even while others wait for a shared commit', async () => {
+it('stores an ordinary transaction at once, even while others wait to be stored together', async () => {
   const shared = db.sharedTransaction(() => add('a'))
   db.transaction(() => add('b'))
   expect(reported).toEqual(['a', 'b'])

@@ -28,8 +28,8 @@ export class RepeatedWrites {
     const key = `${request.session?.uid} ${url} ${id} ${hash('sha1', request.bytes, 'base64')}`
     const now = Date.now()
     const earlier = this.answers.get(key) ?? this.older.get(key)
-    // The second attempt may arrive before the first one. Then the first one must get the stored answer. It is
-    // recognised by its id, since its number is 0.
+    // The second attempt may arrive before the first one. Then the first one must get the stored answer. Its number is
+    // 0, as for a new request, so only its id shows this.
     const isAgain = request.attempt > 0 || id !== ''
     if (isAgain && earlier && now - earlier.at < KEPT_MS) return earlier.answer
 

@@ -58,7 +58,7 @@ export function* copying(
   tree.checkRoom(toUid, size)
   const now = cloud.now()
 
-  /** Undefined if the receiver has deleted the folder for this entry. */
+  /** Adds the copy of one entry. Returns undefined if the folder for the copy has been deleted meanwhile. */
   function add({ fid, pdir_fid, isTop }: Found, row: ReturnType<typeof plainFolder>): string | undefined {
     const pdir = isTop ? tree.needFolder(toUid, toPdirFid) : copyOf(pdir_fid)
     if (!pdir || !(isTop || tree.countChildren(pdir, row, 1))) return undefined

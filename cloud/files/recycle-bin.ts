@@ -7,12 +7,13 @@ import type { FileRow } from './file-row.ts'
 import type { Files } from './files.ts'
 
 const DAY = 86_400_000
-/** After the normal recycle bin, an entry stays in the deep one for this many days. */
+/** After the normal recycle bin, an entry stays in a second, "deep" bin for this many days. */
 const DEEP_DAYS = 10
 
 const ORDER = {
   move_recycle_at: 'move_recycle_at',
-  // Entries leave the bin in the order in which they were deleted. So the time of the deletion gives the right order.
+  // Entries move to the deep bin in the order in which they were deleted. So the time of the deletion sorts this
+  // list, too.
   move_deep_recycle_at: 'move_recycle_at',
   file_name: 'name_key',
   size: 'size',

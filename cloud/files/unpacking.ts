@@ -78,7 +78,7 @@ export async function takeOut<Result>(
   }
   try {
     const hands = Array.from({ length: password ? LOCKED_AT_ONCE : 1 }, writeNext)
-    // After a failure the new files are deleted, so nothing may still write to them.
+    // Waits for all of them, even if one fails. The new files are then deleted, so nothing may still write to them.
     await Promise.allSettled(hands)
     await Promise.all(hands)
     const result = keep({ nodes, drafts })

@@ -11,7 +11,7 @@ import { fetchFile, placeFile, placeResource, type Saved, TaskError } from './sa
 
 const KIND = 'offline'
 export const TASK_TYPE = 5
-/** How long a deleted task still answers that it was cancelled. */
+/** How long the service still reports a deleted task as cancelled. */
 const FORGOTTEN_MS = 600_000
 
 export interface CloudTask {
@@ -311,7 +311,8 @@ export class CloudTasks {
     const isOver = ++played.asked > played.polls
     const task = db.get<CloudTask>('SELECT * FROM cloud_tasks WHERE task_id = ?', task_id)!
     if (played.end === 'finish') {
-      // The work is done after the last answer that says "running", so the next request finds the task finished.
+      // The last request that gets the answer "running" also starts the real work. So the next request finds the task
+      // finished.
       if (played.asked < played.polls) return
       db.onceStored(() => this.begin({ ...task, ends_at: 0 }))
     } else if (!isOver) return

@@ -13,7 +13,7 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
     for (const fid of folders) tree.need(uid, fid)
     return cloud.tasks.start(uid, KIND, () => ({
       folders,
-      // Any text here shows clients that there is something to download.
+      // Clients only check whether this text is there. It means that the folders contain files to download.
       ...(folders.some(fid => holdsFile(uid, fid)) && { download_url: 'download/list/export' }),
     }))
   })

@@ -68,7 +68,8 @@ it('lets one of many simultaneous starts run, and passes it the arguments of all
   const firsts = await Promise.all(clients.map(client => client.next()))
   const winner = firsts.findIndex(first => first !== false)
   expect(firsts.filter(first => first === false)).toHaveLength(5)
-  // The running client may report the arguments of a quick second start before it reports that it is the first.
+  // The first client reports `true` when it has started. It may report the arguments of a quick second start before
+  // that.
   const said = [firsts[winner]]
   while (said.length < 6) said.push(await clients[winner]!.next())
   const heard = said.filter(one => one !== true).map(({ args }) => args[0])

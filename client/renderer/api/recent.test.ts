@@ -6,7 +6,7 @@ import { loadAllRecordFiles } from './recent.ts'
 /** Newest first. */
 let times: number[]
 let asked: (string | null)[]
-/** The most files that the service returns at once. Even more files can have the same time. */
+/** The most files that the service returns at once. */
 let pageSize: number
 
 let fidOf: (index: number) => string

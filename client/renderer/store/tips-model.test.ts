@@ -40,7 +40,7 @@ async function bubblesAfter(ms: number, updated_at?: number): Promise<string[]> 
   )
 }
 
-it('explains at most two folders at a time, each at most twice, and marks folders with new files', async () => {
+it('shows at most two folder hints at a time, each at most twice, and marks folders with new files', async () => {
   expect(await bubblesAfter(0)).toEqual(['f1', 'f3'])
   expect(await bubblesAfter(MINUTE)).toEqual(['f0'])
   expect(await bubblesAfter(2 * MINUTE)).toEqual([])

@@ -36,7 +36,7 @@ export const BackupTypeLabel: Readonly<Record<EBackupType, string>> = {
   office: '',
 }
 
-/** The names of the kinds in analytics. */
+/** The name of each kind of backup in analytics. */
 export const BackupTypeTrackKey: Readonly<Record<EBackupType, string>> = {
   specify: 'specify_folder',
   weixin: 'wechat_folder',

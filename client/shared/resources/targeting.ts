@@ -1,9 +1,9 @@
-/** Selects the items of a setting that are meant for this user. */
+/** Selects the cards, guides and other items that the operator offers to this user. */
 import * as grey from './grey-release.ts'
 import { GUIDE_LIST, groupsOf, type MaybeMap, type ResourceItem } from './groups.ts'
 import { getNormalResourceConfig } from './resource-config.ts'
 
-/** The fields of the user record that decide which items the user sees. */
+/** The fields of the user record that decide which of the operator's cards and guides the user sees. */
 export interface TargetedUser {
   isVip?: boolean
   isSVip?: boolean

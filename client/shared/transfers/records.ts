@@ -29,7 +29,7 @@ export interface TaskRecord {
   readonly finishTime: number
   readonly createTime: number
   readonly updateTime: number
-  /** Time of transfer, in ms. */
+  /** How long the transfer has taken, in ms. */
   readonly costTime: number
   readonly logParams: Readonly<Record<string, unknown>>
   readonly displayInfo?: { readonly thumbnail?: string }

@@ -18,7 +18,8 @@ export class RefusedRequest extends Error {
 }
 
 /**
- * Table access by method name. Only names of the schema get into a statement, values are always bound.
+ * Carries out requests to the tables. Each request names a method, such as "findAll". SQL statements contain only names
+ * from the schema. Values are always bound.
  */
 export class BaseOrm {
   protected readonly db: DatabaseSync

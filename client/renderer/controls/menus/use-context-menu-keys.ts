@@ -4,7 +4,7 @@ import { useEffect } from 'react'
 export function useContextMenuKeys(isOpen: boolean): void {
   useEffect(() => {
     if (!isOpen) return
-    // Wait for the next frame, since the kit shows the menu after this effect.
+    // The menu appears only after this effect, so wait for the next frame.
     const frame = requestAnimationFrame(() => {
       const menu = document.querySelector<HTMLElement>('.contextmenu:not(.ant-dropdown-hidden) [role=menu]')
       menu?.focus({ preventScroll: true })

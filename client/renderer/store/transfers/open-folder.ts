@@ -5,7 +5,7 @@ import type { FolderView, TransferTab } from './transfer-lists.ts'
 
 type Range = { readonly from: number; readonly count: number }
 
-/** Connects the open folder with the model of the store that shows it. */
+/** The part of the store that shows the open folder. */
 interface FolderPlace<Tab = TransferTab> {
   getTab(): Tab
   getShown(): FolderView | undefined
@@ -33,9 +33,7 @@ export class OpenFolder<Tab = TransferTab> {
     this.place = place
   }
 
-  /**
-   * The id of the open folder while its content is on screen. A tab without any of its content shows all tasks instead.
-   */
+  /** The id of the open folder. Undefined if the selected tab has none of its tasks, and therefore shows all tasks. */
   get shownId(): string | undefined {
     return this.place.getShown()?.id
   }

@@ -42,7 +42,7 @@ const TASK_UNKNOWN = 14004
 const ORIGIN_GONE = 14006
 const SESSION_OVER = 31001
 /**
- * After this many refusals, the file counts as failed. Repeating helps sometimes, since each upload starts from the
+ * After this many refusals, the file counts as failed. A second upload may succeed, since each upload starts from the
  * beginning.
  */
 const MOST_TRIES = 3
@@ -108,7 +108,7 @@ export class BackupFileTask extends UploadFileTask {
     this.backupRecordId = verdict.recordId
     this.originFid = verdict.fid
     this.fid = verdict.fid
-    // The service only compares size and time. With "touch", this is not enough, since the content may differ.
+    // The service only compares size and time. If `op` is "touch", the content may differ although both are the same.
     return verdict.backupStatus === 1 && this.op !== 'touch'
   }
 
@@ -165,7 +165,8 @@ export class BackupFileTask extends UploadFileTask {
     if (error.code === TASK_UNKNOWN || error.code === ORIGIN_GONE) return this.refused('afresh')
     if (typeof error.code === 'number') return undefined
     if (!(error.status >= 400)) return 'network'
-    // With this count, the next attempt sends a small file from the beginning, and a big file after several failures.
+    // After a counted failure, the next attempt sends a small file from the beginning. For a big file, this happens
+    // only after several failures.
     this.failTimes++
     return this.refused('network')
   }

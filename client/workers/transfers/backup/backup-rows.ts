@@ -99,8 +99,8 @@ export class BackupRows {
   }
 
   /**
-   * Resolves when everything is written, or when there is no connection left. Rows that are refused now are lost, as
-   * after a crash. Otherwise, a user with a full disk could never sign out.
+   * Resolves when everything is written, or when there is no connection left. If the database refuses rows now, they
+   * are lost, as after a crash. Waiting for them would keep a user with a full disk from signing out.
    */
   async close(): Promise<void> {
     this.flush()

@@ -58,7 +58,7 @@ function priorityOf(status: ETaskStatus): 1 | 2 | 3 | 4 {
   return status === ETaskStatus.ERROR ? 2 : 1
 }
 
-/** Nobody waits for the answer, since the next change is sent anyway. */
+/** Ignores a failure, since the next change of the status is sent anyway. */
 function post(type: string, { backupId, startAt, status, code, msg }: TypeStatus): void {
   void tryDriveRequest({
     url: `${envConfig.cloudDriveUrl}/1/clouddrive/backup/task/sync`,

@@ -144,8 +144,8 @@ async function receive(
         reported = writer.written
         emit(state())
       }
-      // Only bytes on the disk count as received. On a slow line, the buffer takes long to fill, so it is also written
-      // at regular intervals.
+      // Only bytes on the disk count as received. Others wait in memory until there are enough of them. On a slow line
+      // this takes long, so they are also written at regular intervals.
       const timer = setInterval(() => writer.flush().then(report, () => {}), REPORT_MS)
       try {
         let length = 0
@@ -339,8 +339,8 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /**
- * Creates an empty temporary file. Throws if an earlier attempt had stored bytes already (`needed`), since these are
- * lost.
+ * Creates an empty temporary file. Throws if the file should already contain bytes of an earlier attempt (`needed`),
+ * since these are lost.
  */
 async function create(port: FilePort, order: Place, needed: number): Promise<PortFile> {
   if (needed > 0) throw lost(order.tempPath)

@@ -6,7 +6,7 @@ import type { HashThreadData } from './hash-thread.ts'
 import type { HashOrders } from './orders.ts'
 import { ThreadPool } from './thread-pool.ts'
 
-test('a thread ends only after it had no work for a while, and the next order starts a new one', async () => {
+test('a thread ends only after it had no work for a while, and new work starts a new thread', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let started = 0
   const pool = new ThreadPool<HashOrders>({

@@ -35,7 +35,7 @@ export const isOlder = (one: string, other: string) => one.localeCompare(other, 
 export const isSettled = (updater: UpdaterStatus, version: string) =>
   [versionAtHand(updater), updater.refusedVersion].some(known => known && !isOlder(known, version))
 
-/** Whether the client should be replaced, and today's reminders are not used up yet. */
+/** Whether to ask the user now to update the client. The operator limits how often this happens in a day. */
 export function isAlertDue(config: ClientVersionConfig, client: string): boolean {
   const { version, needUpgradeVersion, maxAlertTimes = 1 } = config
   if (!client || !needUpgradeVersion || !isOlder(client, version) || isOlder(needUpgradeVersion, client)) {
