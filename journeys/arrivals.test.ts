@@ -60,7 +60,7 @@ it('announces files from the phone, opens them, and says when one was deleted', 
   const name = cloud.files.tree.find(UID, one)!.file_name
   await main.locator(`.receiving-file-modal button:has([title="${name}"]) .open-file`).click()
   await main.waitForSelector('.image-viewer .real-img')
-  // The next file brings the dialog in front of the picture. The dialog's link to all files then closes both.
+  // The dialog about the next file covers the open picture. The dialog's link to all files then closes both.
   await send([one])
   await main.locator('.receiving-file-modal ::-p-text(查看全部文件)').click()
   await main.waitForSelector('.file-transfer-panel .content-item')
@@ -84,14 +84,14 @@ it('announces files from the phone, opens them, and says when one was deleted', 
   await until('one more file', async () => (await count()) === before + 1)
 })
 
-it('offers the files from the link of a web page only once', async () => {
+it('offers to download the files of a link only once, even after a crash', async () => {
   const { id } = (await cloud.steer.post('/handovers', { uid: UID, fids: [fidOf('工作/简历.docx')] })).body
   const args = ['--headless', `vemloclouddrive://web_download?id=${id}`]
   await once(spawnClient({ dataDir: cloud.dataDir, args }), 'exit')
   await main.waitForSelector('.download-continue-modal ::-p-text(简历.docx)')
   await main.locator('.download-continue-modal ::-p-text(取消)').click()
   await gone('.download-continue-modal')
-  // After a crash, the new browser has an empty session storage. The question must not appear again.
+  // After a crash, the new browser has an empty session storage. The client must not offer the files again.
   await main.evaluate(() => sessionStorage.clear())
   await main.reload()
   await main.waitForFunction(() => localStorage.getItem('followed-link') && store.getState().user.isLogin)

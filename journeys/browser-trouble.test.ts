@@ -37,7 +37,7 @@ it('keeps a user signed in to web sites, but not the next user', async () => {
   await browse(running.main, `${sites.at('a')}/`)
   const first = await running.client.page('window-explorer.html')
   await tabsAre(first, ['nobody'], 0)
-  // The site's title is there before its script has set the cookie.
+  // The title appears before the site's script has set the cookie, so this waits for the cookie.
   await until('the cookie', () => inSite(first, 'document.cookie !== ""'))
   // The cookie must be stored even if the network is still busy when the client ends.
   await inSite(first, 'for (let part = 0; part < 2000; part++) fetch("/" + part).catch(() => {})')
@@ -154,12 +154,12 @@ const MAKE_FRAMES = `
   }`
 
 it.each([
-  { way: 'writing into its console', code: withoutEnd(400_000, 'console.log(n)') },
+  { way: 'writing into its console without end', code: withoutEnd(400_000, 'console.log(n)') },
   {
-    way: 'making frames that write into theirs, again and again',
+    way: 'making new frames again and again that write into the console',
     code: `const make = () => { ${MAKE_FRAMES} }; make(); setInterval(make, 8000)`,
   },
-])('ends a site that blocks all windows by $way, but not one that only writes a lot', async ({ code }) => {
+])('ends a site that blocks all windows by $way, but not one that writes less', async ({ code }) => {
   let isFirst = true
   const sites = await startSites(path => {
     if (path === '/writes') return `<script>${withoutEnd(20_000, 'console.log(n)')}</script>`
@@ -282,7 +282,7 @@ it('says when no other browser can open a download, and shows the title of a pag
     await inSite(browser, 'document.querySelector("a").click()')
     return browser.waitForSelector('::-p-text(无法打开系统浏览器)', { timeout: 3000 }).catch(() => null)
   })
-  // The other site requested its download without a click, so its address was not opened.
+  // The site "eager" requested its download without a click, so the address of this download was not opened.
   const addresses = async () => [...new Set((await readFile(opened, 'utf8')).trim().split('\n'))]
   expect(await addresses()).toEqual([`${sites.at('a')}/report`])
   await clickSite(browser)
@@ -303,7 +303,7 @@ it('says when no other browser can open a download, and shows the title of a pag
   await tabsAre(browser, ['reports', 'reports', 'slow'], 2)
 })
 
-it('hides its ball while a film fills the screen, and leaves keys and clipboard to the site', async context => {
+it('hides the ball over the site while a film fills the screen, and leaves keys and clipboard to the site', async context => {
   const sites = await startSites(path =>
     path === '/film'
       ? `<title>film</title><a href="/film.mp4">film</a><style>html { height: 100% }</style>

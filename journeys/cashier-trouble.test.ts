@@ -119,8 +119,8 @@ it(`the payment code always belongs to the chosen product, whatever the service 
   }
 
   await running.cloud.steer.post('/settings', { order_life: 300_000 })
-  // Orders are now valid for longer, even those that have just expired. So the cashier closes, and the next test gets
-  // new orders.
+  // Orders are now valid for longer, and those that had just expired are valid again. Closing the cashier drops them,
+  // so that the next test gets new orders.
   await cashier.close()
 })
 
@@ -143,7 +143,7 @@ it('a user who has paid is a member as soon as the service answers, and the clie
   await main.waitForSelector('.pc-member-entrance:not(.up-svip)')
 })
 
-it('a payment with the code of a cashier that was closed is confirmed in the next one', async () => {
+it('after closing and opening again, the cashier still confirms a payment with its earlier code', async () => {
   await cashier.open()
   await main.locator('.tier-tab::-p-text(至臻会员)').click()
   await cashier.choose('zvip-month-renewed')

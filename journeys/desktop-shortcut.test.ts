@@ -55,7 +55,9 @@ it('the second start offers to create a shortcut on the desktop', async context 
   expect(await main.evaluate(placesWhileOpening, 'confirm_exit', '.confirm-exit-ok')).toHaveLength(1)
 })
 
-/** Returns all places that a button has while its dialog opens. */
+/**
+ * Returns every place at which a button is drawn while its dialog opens. If the button doesn't move, there is only one.
+ */
 async function placesWhileOpening(name: string, selector: string): Promise<string[]> {
   void store.dispatch.modal.openModalImmediately({ name })
   const places = new Set<string>()

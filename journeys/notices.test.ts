@@ -16,7 +16,7 @@ let notices: NotificationWindows
 let asked: string[] = []
 
 beforeAll(async () => {
-  // No request of the notice's page closes the notice, so it stays until the journey closes it.
+  // Requests of the notice's page have no effect here, so the notice stays until the test closes it.
   test = await startShellForTest({
     answer: (_, method) => {
       asked.push(method)

@@ -131,7 +131,7 @@ it('stops a user without a phone number until the user has bound one', async () 
   expect(running.log()).not.toContain(sent)
 })
 
-it('lets a user continue who has bound a phone number on another device', async () => {
+it('shows the drive again when the user has bound a phone number on another device', async () => {
   const main = await running.page('index.html')
   const isBound = (is_real_name: boolean) => cloud.steer.post('/accounts/1006', { is_real_name })
   const open = () =>
@@ -167,7 +167,7 @@ describe('binding a phone number over a slow connection', () => {
   }
   const isGone = () => main.waitForSelector('.bind-real-name', { hidden: true })
 
-  it('succeeds even if the answer is lost', async () => {
+  it('binds the number even if the answer of the service is lost', async () => {
     await cloud.steer.post('/accounts/1006', { is_real_name: false })
     await main.reload()
     await breakNext(path, { drop: 'after' }, 1)

@@ -271,7 +271,7 @@ it('asks for each upload that other windows request, one after the other', async
   }, packets)
   for (const name of names) {
     await main.waitForSelector(`.upload-modal .file-name-text::-p-text(${name})`)
-    // A double click answers only one of the questions.
+    // The dialog asks about each file. A double click must not answer the next question, too.
     await main.locator('.upload-modal .buttom-ok').click({ count: 2 })
     await arrived(`/${name}`)
   }

@@ -3,14 +3,16 @@ import { encode, Serialized } from './wire.ts'
 
 export { aroundRows, decode, encode, Serialized, serialize } from './wire.ts'
 
-/** A text that begins with this continues as plain JSON. */
+/** The first character of a text that is otherwise plain JSON. */
 export const PLAIN_JSON = '='
-/** A text that begins with this continues as JSON with marks, for values such as dates that JSON can't express. */
+/**
+ * The first character of a text in JSON with marks. The marks stand for values that JSON can't express, such as dates.
+ */
 export const MARKED_JSON = '*'
 
 /**
- * Blanks, which JSON ignores. If a long text has them after its first character and at its end, a record can be written
- * around it without a copy. Copying 60 MB would take 130 ms.
+ * Blanks that a long text can have after its first character and at its end. JSON ignores them. A record around the
+ * text is written into these blanks, so the text needn't be copied. Copying 60 MB would take 130 ms.
  */
 export const ROOM = ' '.repeat(512)
 

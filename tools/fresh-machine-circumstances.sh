@@ -6,7 +6,7 @@ declare -A comes_as prepared typed
 comes_as[root]=root
 typed[root]=$first_start
 
-# After "npm ci", the first start runs on the project's own Node.js, which lacks a library.
+# "npm ci" installs the project's own Node.js, on which the first start then runs. The machine lacks a library for it.
 typed[packages-first]="npm ci && $first_start"
 
 # The oldest Node.js that "engines" allows, with the npm that came with it.

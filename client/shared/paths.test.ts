@@ -62,7 +62,7 @@ it.each([
   expect(isInsideFolder(folder, path, windows)).toBe(inside)
 })
 
-it('makes script in a text harmless', () => {
+it('changes script tags and calls in a text so that they cannot run', () => {
   expect(sanitizeScriptText('A l e r t (1) <ScRipt>confirm(2)')).toBe('A l e r t （1) 《ScRipt>confirm（2)')
   expect(sanitizeScriptText('an alert (quiet) prompts')).toBe('an alert （quiet) prompts')
 })

@@ -8,10 +8,11 @@ import { sortKey } from './names.ts'
 import { TreeReader } from './tree-reader.ts'
 
 /**
- * New names are added to the search index this many at a time. Adding a single name takes as long as storing its file.
+ * New names are added to the search index this many at a time. Adding each name by itself would take as long as storing
+ * its file.
  */
 const NAMES = 100
-/** New files are added to the indexes by which files are listed this many at a time. */
+/** The indexes for listing files get this many new files at a time. */
 const LISTS = 500
 
 const COLUMNS = [

@@ -104,8 +104,7 @@ function toThisMachine({ tls }: Cloud): RequestOptions & { ca: string } {
   return {
     agent: false,
     ca: tls.cert,
-    // The cloud's own sites are always on this machine. So their names aren't looked up, since the answer could be
-    // another machine.
+    // The cloud's own sites are always on this machine. Looking up their names could lead to another machine.
     lookup: (_name, { all }, found) => {
       const addresses = [
         { address: '127.0.0.1', family: 4 },

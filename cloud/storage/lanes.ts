@@ -53,7 +53,7 @@ interface LaneRequest {
 /** A message of a transfer process to the main process. */
 export type LaneReport = { ready: true } | { taken: number } | LaneRequest | ({ id: number } & BodyReport)
 
-/** The result of writing or comparing a body. */
+/** The result of writing a request's body to disk, or of comparing it with a file there. */
 interface BodyReport {
   length?: number
   same?: boolean
@@ -222,8 +222,8 @@ export class Lanes {
     const response = { headersSent: true, statusCode: 0 } as ServerResponse
     const request = new CloudRequest(head as IncomingMessage, response, users)
     const entry = this.entries.find(({ matches }) => matches(request))
-    // Testers can order faults, which only the main process can make. Until the faults are removed, it gets all
-    // requests.
+    // Testers can make requests fail on purpose. Only the main process can do that, so it gets all requests until the
+    // testers end it.
     if (!entry || server.faults.rules.length > 0) return send({ id, kind: 'forward' })
 
     const body = new LaneBody(id, send)
@@ -257,7 +257,7 @@ export class Lanes {
   }
 }
 
-/** A body that arrives in a transfer process. */
+/** The body of a request that arrives in a transfer process. */
 class LaneBody implements BodySource {
   private readonly id: number
   private readonly send: (order: LaneOrder) => void

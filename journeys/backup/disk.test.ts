@@ -96,7 +96,7 @@ describe('a backup during disk errors', () => {
     await until('the notice, since the disk stays away', () => troubles() === 1)
   })
 
-  it('a backup notices that its disk was unplugged while no client ran, although an empty folder is left', async () => {
+  it('a backup notices that its disk was unplugged while no client ran, even if an empty folder has taken its place', async () => {
     // "/dev/pts" plays the disk that is unplugged, since every machine has this file system.
     await symlink('/dev/pts', root)
     await add()

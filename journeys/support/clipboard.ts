@@ -9,7 +9,7 @@ async function withNote(page: Page, text: string, keys: readonly (keyof typeof C
     area.style.cssText = 'position: fixed; inset: 0 auto auto 0; z-index: 9999'
     // Keys and pasted text must not trigger the window's own shortcuts.
     for (const type of ['keydown', 'paste']) area.addEventListener(type, event => event.stopPropagation())
-    // An open dialog keeps the focus inside, so the text field becomes a part of the dialog.
+    // An open dialog keeps the focus inside, so the new text field is put into the dialog.
     const dialogs = [...document.querySelectorAll('[role=dialog]')].filter(box => box.checkVisibility())
     ;(dialogs.at(-1) ?? document.body).append(area)
     area.focus()

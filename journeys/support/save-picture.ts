@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { atRest } from './at-rest.ts'
 
-/** Returns a function that saves a picture of a page once nothing in it moves any more. By default, this is `page`. */
+/** Returns a function that saves a picture of `page`, or of another page, once nothing in it moves any more. */
 export function picturesOf(page: Page, folder: string) {
   return async (name: string, from = page): Promise<void> => {
     await atRest(from)

@@ -128,8 +128,8 @@ const NAMES = [
 ]
 
 /**
- * Creates two folders in the drive. The first has many levels, and a list too long for one answer. The files of the
- * second are downloaded one by one.
+ * Creates two folders in the drive. The first is shared as a whole. It has many levels, and a list too long for one
+ * answer. The files of the second are shared without their folder.
  */
 function plant({ files }: TestCloud, uid: string, random: () => number): void {
   const add = (pdir_fid: string, file_name: string, size: number) =>

@@ -58,8 +58,8 @@ export class BrowserKeeper {
       this.watch(await this.current)
       await this.events.restarted()
     } catch (error) {
-      // If the browser ended again while its windows were being opened, another restart is already under way. So this
-      // one doesn't give up.
+      // If the new browser has ended as well, another restart is already under way. So this one doesn't report a
+      // failure.
       if ((error as { code?: string }).code !== 'BROWSER_GONE') this.events.gaveUp(error)
     }
   }

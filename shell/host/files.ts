@@ -159,10 +159,9 @@ export const fileOperations: PageFiles = {
 /**
  * Moves a file to `to`, or to the next free name if `to` is taken. Returns null if `to` is on another file system.
  *
- * Looking for a free name first would let two files that arrive together take the same one. So the file is moved by a
- * hard link, which never replaces another file. If the process is killed in between, the file has both names, and
- * neither is broken. Where the disk has no links, an empty file reserves the name, since only one process can create
- * it. Then the moved file replaces it.
+ * Two files that arrive together must not take the same name. So the file gets its new name by a hard link, which never
+ * replaces another file, and then loses the old name. On disks without hard links, an empty file reserves the name, and
+ * the moved file then replaces it.
  */
 async function renameToFreeName(from: string, to: string): Promise<string | null> {
   const { dir, name, ext } = parse(to)
@@ -181,7 +180,7 @@ async function renameToFreeName(from: string, to: string): Promise<string | null
       }
       if (isOneOf(error, 'EXDEV')) return null
       if ((error as NodeJS.ErrnoException).syscall === 'unlink') {
-        // The old name can't be deleted. Only one of the two names may stay, so the new one is deleted, and the caller
+        // The file now has both names, and the old one can't be deleted. So the new one is deleted, and the caller
         // tries again.
         await unlink(target)
         throw error

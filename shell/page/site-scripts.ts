@@ -5,8 +5,8 @@ import type { WebViewOptions } from './types.ts'
 export const WEB = ['http://*/*', 'https://*/*']
 
 /**
- * Stops zooming by keys and wheel in the site. What the site itself doesn't handle would reach the page around it, and
- * the browser would enlarge the pages of all windows, for good.
+ * Stops the browser's own zoom by keys and wheel. It would enlarge the pages of all windows, and they would stay
+ * enlarged.
  */
 const KEEP_ZOOM = `
   addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })

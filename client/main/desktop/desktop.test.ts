@@ -22,7 +22,7 @@ function storesWith(preference: UserPreference) {
   }
 }
 
-it('links stay with other programs if the user switches them on and immediately off again', async () => {
+it('links keep opening in other programs if the user chooses the client for them and immediately changes back', async () => {
   setLocalEnvironment({ enableRegistry: true })
   const taken = new Set<string>()
   let follow = (_next: UserPreference, _before: UserPreference) => {}
@@ -105,7 +105,7 @@ it.each([
   expect(changes).toEqual(isLost ? [true] : [])
 })
 
-it('the client appears among the drives after the first sign-in, and the switch for this shows whether it worked', async () => {
+it('shows the client among the drives after the first sign-in, and switches the setting off again if the system refuses it', async () => {
   const stores = storesWith(defaultSettingGlobal)
   let isShown = false
   let isLocked = false

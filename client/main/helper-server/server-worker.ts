@@ -102,8 +102,7 @@ export class ServerWorker extends Emitter<ServerWorkerEvents> {
     this.listenInfo = { count: 0, port: '' }
     const child = fork(this.options.script ?? join(import.meta.dirname, 'child.ts'), {
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-      // By default, the child gets the options with which the client itself was started. With these options it would
-      // end at once.
+      // Otherwise the child would get the options with which the client itself was started, and would end at once.
       execArgv: [],
     })
     this.child = child
@@ -154,8 +153,8 @@ export class ServerWorker extends Emitter<ServerWorkerEvents> {
   }
 
   /**
-   * If the helper has sent nothing for some time, asks the windows to report its start. Otherwise nobody would learn of
-   * a helper that hangs before its first message.
+   * If the helper has sent nothing for some time, asks the windows to send a report about its start. Otherwise nobody
+   * would learn of a helper that hangs before its first message.
    */
   private armReport(): void {
     clearTimeout(this.reportTimer)

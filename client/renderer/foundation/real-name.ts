@@ -3,7 +3,7 @@ import { Emitter } from '#shared/emitter.ts'
 
 export interface BackupToRepeat {
   dirPath?: string
-  /** Undefined if this version of the client doesn't know the kind of backup. */
+  /** The kind of the refused backup. Undefined if this version of the client doesn't know this kind. */
   type?: EBackupType
 }
 

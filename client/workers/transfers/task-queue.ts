@@ -62,8 +62,8 @@ export class TaskQueue {
   /** Takes the next waiting task from the queue. Doesn't go through the whole queue, since it may hold thousands. */
   shift(): BaseTask | undefined {
     const at = this.queue.findIndex(({ status }) => status === ETaskStatus.NEW)
-    // Also removes all paused tasks before the next waiting task. If a hundred thousand tasks were removed one by one,
-    // this would take seconds.
+    // The paused tasks in front of the next waiting task are removed together with it. Removing a hundred thousand
+    // tasks one by one would take seconds.
     const passed = this.queue.splice(0, at < 0 ? this.queue.length : at + 1)
     return at < 0 ? undefined : passed[at]
   }
@@ -96,8 +96,8 @@ export class TaskQueue {
     if (this.isForLarge || large < this.maxRunningQueue - 1) return this.readyQueue.shift()
     const at = this.readyQueue.findIndex(isSmall)
     if (at >= 0) return this.readyQueue.splice(at, 1)[0]
-    // Small files may still follow, so the last place stays free. If too many large files are waiting, one of them gets
-    // it.
+    // No small file is ready now, but some may follow. So the last place stays free, unless too many large files are
+    // waiting.
     const moreCome = this.initQueue.length > 0 || this.queue.some(({ status }) => status === ETaskStatus.NEW)
     return moreCome && this.readyQueue.length <= MOST_READY ? undefined : this.readyQueue.shift()
   }

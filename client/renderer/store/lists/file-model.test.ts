@@ -188,7 +188,7 @@ it('selects the pictures of a day on the next page too if the whole day was sele
   }
 })
 
-it('ignores pages that arrive in an old order, and keeps the order if the list cannot be loaded in a new one', async () => {
+it('ignores answers in the old order after the user has sorted the list, and keeps the order if sorting fails', async () => {
   const { file } = store.dispatch
   await open('a')
   const release = hold('_page=2')
@@ -291,8 +291,8 @@ it('adds new files without changing the selection, the name being edited or othe
   expect(all()).toMatchObject({ selectedRowKeys: ['a5', 'a199'], editingRowKey: 'a7', total: 400 })
   expect(all().list[155]).toBe(kept)
   expect(asked).toHaveLength(4)
-  // Two more updates may follow: one for the calls that came during the first update, and one because news can come
-  // before the service's list has changed.
+  // After this update, two more may follow: one for the calls that came during the update, and one because the service
+  // may report a change before its list contains it.
   await vi.advanceTimersByTimeAsync(20_000)
   expect(asked.length).toBeLessThanOrEqual(12)
 
@@ -324,7 +324,7 @@ it.each([0, 2])(
     await answers[quickest]!()
     expect(await Promise.all(loads)).toEqual([true, true, true])
     expect(all()).toMatchObject({ loading: false, total: 3 })
-    // Then the folder gets more files, which the list must show, too.
+    // More files now arrive in the folder, and the list must show them, too.
     drive['b'] = folder('b', 5)
     await vi.advanceTimersByTimeAsync(10_000)
     expect(all().total).toBe(5)

@@ -3,8 +3,8 @@ import { userStorage } from '../../foundation/user-info-cache.ts'
 import { dispatch } from '../../store/index.ts'
 
 /**
- * Stores the id of the window's user without waiting for the service, since caches are read by this id. The page's
- * address contains the id. A stored record of another user is left from an earlier sign-in, and is removed.
+ * Stores the id of the window's user, since caches are read by this id. The id comes from the page's address, without
+ * waiting for the service. The stored record of another user is removed.
  */
 export function takeUser(): void {
   const cached = userStorage.getInfo()?.uid

@@ -58,7 +58,7 @@ export function SearchPage() {
         setHeight(0)
       }),
     ]
-    // Ask for the open panel, since the first one may have been opened before this page listened.
+    // Ask whether a panel is open: it may have been opened before this page listened.
     void bridge.invoke('view.getPanel').then(panel => {
       if (panel) setOpened(before => before ?? { panel, number: 1 })
     })

@@ -14,8 +14,8 @@ export class RemotePaths {
    */
   claim(key: string, isThere: (key: string) => boolean): string | undefined {
     const path = this.toRemote(key)
-    // Nearly all files have the same path in the drive as on this computer. While all of them do, no two can share a
-    // path.
+    // As long as all files have the same path in the drive as on this computer, no two files can share a path. So
+    // nothing needs to be reserved.
     if (path === key && this.owners.size === 0) return undefined
     const owner = this.owners.get(path)
     const other = owner ?? path

@@ -274,7 +274,10 @@ export class DownloadStarter {
     if (checkDownloadUrlExpired(this.url, this.marginMinutes)) this.marginMinutes = 0
   }
 
-  /** Reports progress soon. Further bytes don't delay the report, so that it also comes when the download stalls. */
+  /**
+   * Reports progress now, or when `PROGRESS_MS` have passed since the last report. So the last bytes are reported even
+   * if the download then stalls.
+   */
   private reportSoon(): void {
     const wait = this.lastReport + PROGRESS_MS - performance.now()
     if (wait <= 0) this.report()

@@ -124,7 +124,7 @@ export class UploadDirTask extends DirTask {
     }
   }
 
-  /** Each folder still to be listed counts as at least one child, since even an empty folder becomes a child. */
+  /** Each folder that is still to be listed adds at least one task, since empty folders are uploaded, too. */
   protected override countUnlisted(): number {
     return this.leaveDirs?.length ?? 0
   }

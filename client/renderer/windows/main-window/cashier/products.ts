@@ -54,7 +54,7 @@ export const isSvipProd = (product: CashierProduct) => product.member_type === '
 export const isZvipProd = (product: CashierProduct) => product.member_type === 'Z_VIP'
 export const isFVipProd = (product: CashierProduct) => product.member_type === 'FAST_SVIP'
 
-/** The discount for this payment type. By default, this is the first payment type of the product. */
+/** The discount for this payment type. Without `payType`, the product's first payment type is used. */
 function pickProdDiscountInfoByPayType(
   product: CashierProduct,
   payType = product.pay_types[0] ?? '',

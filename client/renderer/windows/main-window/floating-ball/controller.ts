@@ -13,7 +13,7 @@ const LONGEST_WAIT_MS = 5000
 export const floatingWindowController = {
   inited: false,
   enable: true,
-  /** Resolves when the first list of files is drawn. Kept, so that the ball waits for it only once. */
+  /** Resolves when the first list of files is drawn; null until the ball is first opened. */
   firstList: null as Promise<void> | null,
 
   open(user: UserState | undefined): void {

@@ -126,7 +126,7 @@ function useStillThere(where: readonly { readonly fid: string }[], visible: bool
       isCurrent = false
     }
   }, [where, visible])
-  // `gone` may be a folder that was set earlier. Then it says nothing about the present one.
+  // `gone` may still name a folder that was set earlier. This says nothing about the folder that is set now.
   return gone !== where
 }
 

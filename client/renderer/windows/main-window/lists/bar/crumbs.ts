@@ -17,8 +17,8 @@ export function crumbsOf(pathname: string): Crumb[] {
   const isDrive = type === EListType.ALL
   const root = { name: ROUTE_NAV_NAMES[`/${type}`] ?? type, path: start, ...(isDrive && { fid: '0' }) }
   const [kind = ''] = folders
-  // On the recent page, records and series have no name, so the path shows their kind of file. It doesn't show the
-  // folders inside them.
+  // The records and series of the recent page have no names, so the path shows their kind of file instead. It leaves
+  // out the folders inside them.
   if (type === EListType.RECENT && Object.hasOwn(FILE_TYPE_NAMES, kind)) {
     const name = FILE_TYPE_NAMES[kind as EFileTypeKey]
     return [root, { name, path: `${start}/${folders.slice(0, 2).join('/')}` }]
