@@ -199,7 +199,7 @@ it('plays even if one of its pictures never loads', async () => {
     events,
   )
   await seen([RED], [10, 10])
-  // The player reports the lost picture, and then plays as usual.
+  // The player reports the picture that didn't load, and then plays as usual.
   expect(await page.evaluate(() => animationHost.reports.splice(0))).toEqual(['1 lost', ...events])
   silent.closeAllConnections()
   silent.close()

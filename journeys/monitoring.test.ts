@@ -63,7 +63,7 @@ async function openSettings(): Promise<Page> {
 
 it('the start and the sign-in are reported once each, although the login window closes right after', async () => {
   const start = await arrives('the start', 135)
-  // A machine with much to do may need longer than a start should take.
+  // A start of more than 18 seconds is reported as invalid. This can happen on a busy machine.
   const isValid = start['wl_avgv1'] <= 18_000
   const msg = isValid ? '登录页冷启动' : '登录页冷启动:无效数据'
   expect(start).toMatchObject({ msg, w_succ: isValid ? 1 : 0 })

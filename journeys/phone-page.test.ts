@@ -25,7 +25,7 @@ afterEach(async () => {
 
 const open = (path: string) => page.goto(`${cloud.control.address}${path}#${cloud.control.token}`)
 
-it('signs in the user who is clicked, and offers only what a phone can do', async () => {
+it('signs in the user whose name is clicked, and offers only what a phone can do', async () => {
   await open('/')
   const shown = await cloud.guest.get('/cas/ajax/getTokenForQrcodeLogin')
   const ask = () => cloud.guest.get('/cas/ajax/getServiceTicketByQrcodeToken', shown.body.data.members)

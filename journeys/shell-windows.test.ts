@@ -8,7 +8,7 @@ import type { PageShell } from '../shell/page/types.ts'
 import { GROUND, startShellForTest, type TestShell } from './support/shell.ts'
 import { until } from './support/until.ts'
 
-// The shell that journeys/pages/ground/ offers. This file runs outside of that page.
+// Globals of the page in journeys/pages/ground/, for the functions that run in that page.
 declare const ground: { shell: PageShell; heard: any[]; dropped: any[] }
 declare const document: any
 declare const getSelection: () => any
@@ -99,8 +99,8 @@ it('a maximised window is still maximised after it was hidden or minimised', asy
 it('lets the user resize a window by its edges, down to its smallest size', async () => {
   const size = { width: 700, height: 500 }
   const drawn = async (page: Page, right: number, down: number) => {
-    // The page gets the new size of its window first, and its own new size later. Once it has both, they differ by as
-    // much in width as in height.
+    // The page gets the new size of its window first, and its own new size later. So wait until both sizes differ by
+    // the same number of pixels in width and in height.
     const corner = await until('its corner', () =>
       page.evaluate(() => {
         const isSettled = outerWidth - innerWidth === outerHeight - innerHeight
@@ -152,7 +152,7 @@ it('asks before a window closes, even if the user has not clicked in it', async 
   await until('the hidden window', () => page.evaluate(() => document.visibilityState === 'hidden'))
   expect([window.isDestroyed(), window.isVisible()]).toEqual([false, false])
 
-  // Nothing prevents the second attempt, so the window closes.
+  // The listener above has prevented only the first attempt to close the window.
   await closeAsUser(page)
   await until('the end of the window', () => window.isDestroyed())
   expect(test.shell.windows.all()).not.toContain(window)
@@ -195,7 +195,7 @@ it('returns the paths of dropped files and folders', async () => {
   await rm(folder, { recursive: true })
 })
 
-it('views over a page can call the host, but other frames cannot', async () => {
+it('views that lie over a page can call the host, but other frames cannot', async () => {
   const { window, page } = await test.open()
   const view = await window.openView({
     url: `${GROUND}?view`,

@@ -44,7 +44,7 @@ describe('signing in by scanning a code', () => {
     await newCode(client)
     const { address } = (await cloud.steer.get('/qr')).body[0]
     expect((await client.get(address)).body).toContain('林小满')
-    // Any user of this machine can open the address without its signature, so that page must not list the accounts.
+    // Without the signature in the address, any user of this machine can open the page. Then it must not list accounts.
     expect((await client.get(address.replace(/&sign=.*/, ''))).body).not.toContain('林小满')
     await client.send('POST', address, { body: new URLSearchParams({ token, uid: '1001' }).toString() })
 
@@ -121,7 +121,7 @@ describe('signing in by scanning a code', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
-  it('confirms the code automatically in demo mode', async () => {
+  it('confirms each scan code automatically in demo mode', async () => {
     const demo = await startTestCloud({ seed: 'default', demo: true })
     try {
       const token = await newCode(demo.guest)

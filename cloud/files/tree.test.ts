@@ -90,7 +90,7 @@ describe('folders and files of a drive', () => {
     expect(plans.filter(step => /^SCAN (files|revisions)\b/.test(step))).toEqual([])
   })
 
-  it('adds a number to a moved file whose name is taken, even if its old folder has a file with that number', () => {
+  it('adds a number to a moved file whose name is taken, even if its old folder has a file with the new name', () => {
     const uid = newDrive()
     const { fid } = put(uid, 'from/a.txt', '1')
     put(uid, 'from/a(1).txt', '2')
@@ -99,7 +99,7 @@ describe('folders and files of a drive', () => {
     expect(paths(uid)).toEqual(['from', 'from/a(1).txt', 'to', 'to/a(1).txt', 'to/a.txt'])
   })
 
-  it('creates only one folder beside a file with the same name', () => {
+  it('puts all files of a folder into one new folder if a file already has the name of that folder', () => {
     const uid = newDrive()
     put(uid, 'a', 'a file')
     put(uid, 'a/b/one.txt', 'one')
@@ -195,7 +195,7 @@ describe('folders and files of a drive', () => {
     const first = copy(restart)
     restart.abort()
     await expect(first).rejects.toThrow()
-    // The second time everything is copied, but the cloud ends before it can report that.
+    // The first of these runs copies everything. Then the cloud restarts before it has noted that, and copies again.
     for (let time = 0; time < 2; time++) await copy(new AbortController())
     expect(paths(to)).toEqual(paths(from))
   })

@@ -7,7 +7,7 @@ interface Benefit {
   capacity: number
   stime: number
   etime: number
-  /** 1 after the space was taken back or its time has run out. */
+  /** 1 if the user no longer has this space. */
   ended: 0 | 1
 }
 

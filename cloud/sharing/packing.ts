@@ -8,7 +8,10 @@ import type { Content, FileRow, Files } from '../files/index.ts'
 import type { Transfers } from '../transfers/index.ts'
 import { isForbidden, type Share, type Shares } from './shares.ts'
 
-/** Clients look for single files only on the first page of a share, so all of them must fit there. */
+/**
+ * The most files that a share offers by separate links. Clients look for these files only on the first page of the
+ * share, so all must fit there.
+ */
 const MOST_SINGLE = 50
 const GAP_MS = 500
 /** How long an archive is kept. Its download links must end earlier. */
@@ -174,7 +177,7 @@ function withUniquePaths(items: readonly Item[]): Item[] {
       tops.set(path, name)
       return { path: name, row }
     }
-    // Each folder comes right before its contents. So `tops` still contains its name in the archive.
+    // Each folder comes right before its contents. So `tops` still contains the folder's name in the archive.
     return { path: tops.get(path.slice(0, slash))! + path.slice(slash), row }
   })
 }

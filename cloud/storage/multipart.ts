@@ -144,7 +144,7 @@ export class MultipartUploads {
     return work
   }
 
-  /** Ends an upload. The caller decides what happens to its file. */
+  /** Ends an upload. The file with the received parts stays, and the caller decides what happens to it. */
   forget(id: string): void {
     this.cloud.db.run('DELETE FROM multipart_uploads WHERE upload_id = ?', id)
     const hashes = this.hashes.get(id)

@@ -8,7 +8,7 @@ import { registerQuotas } from './quotas.ts'
 import { registerSpeedTest } from './speed-test.ts'
 import { Uploads } from './uploads.ts'
 
-/** The functions of the transfers that other parts of the cloud use. */
+/** What the transfers offer to the other parts of the cloud. */
 export interface Transfers {
   uploads: Uploads
   downloads: Downloads

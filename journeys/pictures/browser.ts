@@ -5,7 +5,7 @@ import { openSearch, typeAddress } from '../support/search.ts'
 import { inSite, startSites } from '../support/sites.ts'
 import { until } from '../support/until.ts'
 
-/** Selects the site in the visible tab, since each hidden tab has a ball too. */
+/** Selects the site in the visible tab. Hidden tabs contain the same buttons. */
 const SHOWN = '.site-view:not([inert])'
 
 /** The in-app browser: with one tab and with many, with errors and with questions. */

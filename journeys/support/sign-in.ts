@@ -26,7 +26,8 @@ export function signInWays({ steer }: TestCloud, login: Page) {
     })
   const smsPage = () => embedded('/cas/custom/login')
   /**
-   * Codes that a test already has. They stay valid until somebody confirms them, even if the window shows a new one.
+   * Codes that `code` has already returned. They stay valid until somebody confirms them, even if the window shows a
+   * new one.
    */
   const scanned = new Set<string>()
   return {
@@ -49,8 +50,8 @@ export function signInWays({ steer }: TestCloud, login: Page) {
     smsPage,
 
     /**
-     * Clicks into the SMS page and types, by the mouse and keys of the window. The mouse and keys of the inner page do
-     * nothing.
+     * Clicks an element of the SMS page, and types a text. The SMS page lies inside the login window, and only that
+     * window reacts to mouse and keys.
      */
     async useSmsPage(selector: string, text = ''): Promise<void> {
       const sms = await smsPage()

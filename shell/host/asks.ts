@@ -25,7 +25,7 @@ export interface AskParts {
   siteCookies(mark: string, url: string, page: string): Promise<string>
 }
 
-/** Our page around a foreign site that has a window of its own. */
+/** Our page that surrounds a foreign site, if the site is shown in a separate window. */
 export const FOREIGN_PAGE = 'shell/page/foreign.html'
 
 /** Answers what a page asks of the shell itself. */

@@ -164,8 +164,8 @@ async function replaceRecord(file: string, record: object): Promise<void> {
  * name now, the next browser would refuse to start. If another program has the process id now, the next browser might
  * end that program.
  *
- * A browser ends with its client. But if the client was killed at the start, its browser may run for ever. The next
- * browser would pass its work to the old one and end. So the old one is killed here.
+ * A browser ends with its client. But if the client was killed while it was starting, its browser may run for ever. The
+ * next browser would pass its work to the old one and end. So the old one is killed here.
  */
 export async function freeProfile(profile: string): Promise<void> {
   if (process.platform !== 'linux') return

@@ -56,7 +56,7 @@ it('keeps the computer awake until sleep is allowed again', async () => {
 })
 
 describe('opening an address outside the client', () => {
-  it('passes the address as one argument', async () => {
+  it('passes the address as one argument to the program that opens it', async () => {
     system = await createSystem({ name: 'Client', dataDir: folder })
     await writeFile(join(folder, 'xdg-open'), `#!/bin/sh\nprintf '%s|' "$@" > ${join(folder, 'opened')}\n`)
     await chmod(join(folder, 'xdg-open'), 0o755)

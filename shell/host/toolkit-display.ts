@@ -60,8 +60,8 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   })
   let before = Buffer.alloc(0)
   display.on('data', (chunk: Buffer) => {
-    // The name of the setting may be split between two chunks, and the first chunk has been sent already. So only the
-    // last letter is changed.
+    // The name of the setting may be split between two chunks. The first chunk has then been sent already. So change
+    // only the last letter of the name, which is always in the present chunk.
     const all = Buffer.concat([before, chunk])
     const at = all.indexOf(SETTING)
     if (at !== -1) chunk[at + SETTING.length - 1 - before.length] = 0x5f

@@ -6,8 +6,8 @@ export const transfers = (main: Main) =>
   ({
     name: 'transfers',
     handlers: {
-      // The answer is already serialised for the page. It needs a cast, since the type of the handlers expects a plain
-      // value.
+      // The engine has already serialised its answer for the page. The type of the handlers expects a plain value, so
+      // the answer needs a cast.
       'transfer.call': (name, request) => main.transfers.call(name, request) as never,
     },
     start: () => followSession(main),

@@ -191,7 +191,7 @@ interface NeighbourRequest {
   sort: string
   size: number
   curFid: string
-  /** The value by which the current file is sorted, for example its name. */
+  /** The value by which the file `curFid` is sorted, for example its name. */
   curValue?: string | number
   direction: 'before' | 'after'
   format?: string

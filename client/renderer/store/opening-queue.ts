@@ -59,8 +59,8 @@ export class OpeningQueue<Request extends OpeningRequest> {
   }
 
   /**
-   * Call this when something more urgent was opened without the queue. It replaces what the queue has opened, which
-   * opens again afterwards.
+   * Call this when something more urgent was opened without the queue. The queue then closes what it has opened, and
+   * opens it again afterwards.
    */
   giveWay(name: string): void {
     this.waiting = this.waiting.filter(request => request.name !== name)

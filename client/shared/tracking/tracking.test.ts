@@ -229,7 +229,7 @@ describe('sending monitoring records', () => {
     third.start({ http, runtime: 'page', deviceId: 'device', storage })
     expect(await send(third)).toEqual([100])
 
-    // The clock was a day ahead when the rates came, so they no longer count.
+    // The clock was a day ahead when the sampling rates came, so these rates no longer count.
     vi.setSystemTime(Date.now() - 86_400_000)
     expect(await send(third)).toEqual([2, 100])
 
@@ -397,7 +397,7 @@ describe('analytics of a page', () => {
     expect(http.queries()).toHaveLength(2)
   })
 
-  it('sends records to the host that a scanned QR code names, until its time is over', async () => {
+  it('sends records to the host that a scanned QR code names, until the code expires', async () => {
     const http = new RecordingHttp()
     const logSession = {
       nivolt_qr_session_code: 'code',
@@ -429,7 +429,7 @@ describe('analytics of a page', () => {
   })
 })
 
-it('computes how long the steps of the start took, but only during the start', () => {
+it('computes how long the steps of the start took, and nothing once the start is over', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const metrics = new StartupMetrics()
   expect(perfMark.getMarks().map(mark => mark.name)).toEqual(['app/timeOrigin', 'app/willLoadModule'])

@@ -108,7 +108,7 @@ export class Folders {
       unfollow()
       if (!this.threads.has(thread)) return
       this.end(thread)
-      // The folders move to a new thread. Without it, scans that callers wait for would never end.
+      // Move the folders to a new thread. Otherwise, scans that callers wait for would never end.
       setTimeout(() => this.leave(thread), 1000).unref()
     })
     return thread

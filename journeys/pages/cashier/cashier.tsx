@@ -6,7 +6,7 @@ import { KitProvider } from '../../../client/renderer/look/kit.tsx'
 import { CashierPanel } from '../../../client/renderer/windows/main-window/cashier/cashier-panel.tsx'
 import { dispatchPageOpen } from '../../../client/renderer/windows/main-window/cashier/page-events.ts'
 
-/** A page with the cashier. It also sells memberships for fast transfers, and gets its user only later. */
+/** A page with the cashier, which also sells memberships for fast transfers. The user is known only after its start. */
 function Host() {
   const [userInfo, setUserInfo] = useState({})
   return (

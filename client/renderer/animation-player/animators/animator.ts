@@ -257,8 +257,8 @@ export class KeyframeAnimator extends Animator implements PropertyHolder {
   }
 
   /**
-   * Writes the values, except for ignored properties. If `target` is the scale of an object, `of` is "scale", and the
-   * value "x" stands for the property "scaleX".
+   * Writes the values into `target`, except for ignored properties. If `target` is the scale of an object, `of` is
+   * "scale". The value "x" is then ignored if "scaleX" is an ignored property.
    */
   private write(target: object, values: Readonly<Record<string, number>>, of = ''): Pose {
     const written = Object.fromEntries(

@@ -39,7 +39,7 @@ it.each([
   }
 })
 
-it('reports how many bytes have arrived, and that a server of the network operator broke the connection', async () => {
+it('reports how many bytes have arrived, and that the network operator broke the connection', async () => {
   async function* cutShort() {
     yield Buffer.from('abc')
     throw Object.assign(new Error('cut'), { code: 'ECONNRESET' })

@@ -15,8 +15,8 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // Several nested boxes may ask to skip the menu for the same click. The click reaches the list last, so only the
-    // list ends the skipping.
+    // One click can pass several nested boxes, and each may ask to skip the menu. The click reaches the list last. So
+    // only the list's call allows the menu again.
     if (!isSkipNext) skipNext = false
     return
   }

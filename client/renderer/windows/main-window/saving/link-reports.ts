@@ -16,7 +16,7 @@ export function reportSetup(): void {
   })
 }
 
-/** Analytics get a program's position in these lists, so their order must stay. */
+/** Programs that open links or torrents. Analytics get a program's position in its list, so the order must stay. */
 const LINK_PROGRAMS = ['vemlo', 'Thunder', 'eMule', 'QQDownload', 'IDMan']
 const TORRENT_PROGRAMS = ['vemlo', 'aiduYunGuan', 'Xunl']
 
