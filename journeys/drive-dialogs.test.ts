@@ -251,7 +251,7 @@ it('restores an earlier version of a file', async () => {
     main.$eval('.list-row .td-size', (cell, size) => cell.textContent === size, size)
   await until('the size in the list', () => isShown('6B'))
 
-  // The size in the list also changes if the user closes the dialog before the service has answered.
+  // The list also shows the size of the restored version if the user closes the dialog before the service has answered.
   await fault('revision/revert', { held: true }, 1)
   await main.locator('.list-row .filename-text').hover()
   await main.locator('.hoitem-history').click()

@@ -29,8 +29,8 @@ export const FROM_PAGE = {
 } as const
 
 /**
- * The first field of each entry from the host. A big value is replaced by an address, from which the page fetches it
- * once.
+ * The first field of each entry from the host. It says what the entry is for. The "big" entries contain an address
+ * instead of a large value, and the page fetches the value from there once.
  */
 export const TO_PAGE = {
   result: 'r',

@@ -1,4 +1,5 @@
-// Opens the gallery: the main window's frame and all shared controls, for every tier, without a user and a cloud.
+// Opens the gallery: the main window's frame and all shared controls, for every kind of membership, without a user and
+// a cloud.
 import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'

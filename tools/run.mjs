@@ -21,14 +21,15 @@ const canStore = isWritable(root)
 if (!isWritable(tmpdir())) {
   refuse(`Nothing can be stored in ${tmpdir()}, which every program needs. Name another folder by TMPDIR.`)
 }
-// Tests always store files in this folder. A start only does so if packages are missing.
+// Tests always store files in this folder. Other commands only do so to install what is missing.
 if ((isUnusable || command === 'test') && !canStore) {
   const owner = process.getuid()
   refuse(
     `Nothing can be stored in ${root}, the folder of the program. Take it back, then start again: sudo chown -R ${owner} "${root}"`,
   )
 }
-// If this folder is read-only, the user's answer about the useful programs can't be stored. So the user isn't asked.
+// If useful programs are missing, the user is asked whether to install them. In a read-only folder, the answer can't be
+// stored. So the user isn't asked.
 const isIncomplete = isUnusable || (useful.length > 0 && canStore)
 if (isIncomplete) await install()
 

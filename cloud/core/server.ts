@@ -22,7 +22,7 @@ const REMEMBERED_REQUESTS = 1000
 export type Handler = (request: CloudRequest) => unknown
 
 export interface EntryOptions {
-  /** Callers without a login get 31001. */
+  /** Refuses callers without a login, with the code 31001. */
   login?: boolean
   /**
    * Refuses requests from pages of other sites, and requests that open the address as a page. Such requests bring the
@@ -222,7 +222,7 @@ export class CloudServer {
     return Buffer.from(plain)
   }
 
-  /** Notes a request for testers. */
+  /** Adds a request to the list that testers can read. */
   remember(request: Pick<CloudRequest, 'method' | 'raw' | 'response' | 'knownUid'>, started: number): void {
     const { raw, response } = request
     this.requests.push({

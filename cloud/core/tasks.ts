@@ -165,8 +165,7 @@ export class Tasks {
 
   private finishPlayed(id: string, work: () => void): void {
     try {
-      // The task's refusal doesn't undo the transaction of the request. So a savepoint undoes what the task has changed
-      // before the refusal.
+      // A failure of the task must not undo the whole request. So only the task's own changes are undone.
       this.db.attempt(work)
     } catch (error) {
       if (!(error instanceof Refusal)) throw error

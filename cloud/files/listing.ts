@@ -30,7 +30,10 @@ const ORDER = { ...FILE_ORDER, file_type: 'file_type', category: 'category' }
 /** Folders that have changed within this time count as recently changed. */
 const RECENT_MS = 7 * 86_400_000
 
-/** Some tabs in the client show pictures of several origins. These are the origins for each such tab. */
+/**
+ * Some tabs in the client show pictures that came into the drive in several ways. For each such tab, these are the
+ * values of `file_source`.
+ */
 const ORIGINS: Record<string, string[]> = { SAVE_AS_ALL: ['SAVE_AS_ALL', 'SAVE_AS', 'TRANSFER_SAVEAS'] }
 
 /**
@@ -102,7 +105,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
     const origins = [...new Set(sources.flatMap(source => ORIGINS[source] ?? source))].slice(0, 50)
     const sort = order(query['_sort'] ?? '', FILE_ORDER, 'updated_at:desc')
     const from = `FROM files WHERE uid = ? AND category = ? AND ${tree.listed()}`
-    // An index gives the first files of each origin. If there are several origins, their files are merged.
+    // An index gives the first files of each `file_source`. If the tab has several sources, their files are merged.
     const first = `SELECT * FROM (SELECT files.* ${from} AND file_source = ? ORDER BY ${sort} LIMIT ?)`
     const rows =
       origins.length === 0

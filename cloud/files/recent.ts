@@ -7,9 +7,9 @@ import type { Files } from './files.ts'
 import { CATEGORY_NAMES } from './listing.ts'
 import type { RecentRecord, RecentSource } from './recent-records.ts'
 
-/** A record comes with this many of its files. Clients request all others separately. */
+/** How many files are sent with each recent action of the user. Clients request all others separately. */
 const FIRST_FILES = 10
-/** How many of the last records are searched for frequently used folders. */
+/** How many of the user's last actions are searched for frequently used folders. */
 const RECORDS_FOR_FOLDERS = 300
 const VIEWS: readonly string[] = ['VIEW_FILE', 'VIEW_PIC', 'PLAY']
 
@@ -114,8 +114,8 @@ export function registerRecent(cloud: Cloud, files: Files): void {
   })
 
   cloud.drive('GET /1/clouddrive/behavior/file/list', ({ uid, query }) => {
-    // A record's id ends in a fixed number. The part before this number changes when the record grows, so it is
-    // ignored.
+    // The id of a record ends in a fixed number. The part before this number changes when the record gets further
+    // files, so it is ignored.
     const id = Number(textField(query, 'record_id').split('-').at(-1))
     const record = db.get<RecentRecord>('SELECT * FROM recent_records WHERE id = ? AND uid = ?', id, uid)
     if (!record) throw new Refusal(14007, 'no such record')

@@ -31,7 +31,7 @@ function frame(file: string): Buffer<ArrayBuffer> {
     '-frames:v',
     '1',
     '-vf',
-    // The frames are scaled first: "thumbnail" keeps 24 frames to choose from, and large frames would fill the memory.
+    // The frames are scaled first: the filter "thumbnail" chooses from 24 frames, and large ones would fill the memory.
     "scale='min(1600,iw)':-2,thumbnail=24",
     '-f',
     'image2pipe',

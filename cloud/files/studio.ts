@@ -81,7 +81,7 @@ export class Studio {
   }
 
   private hire(): Worker {
-    // The output is dropped, since codecs write a complaint for each damaged picture.
+    // Drop the texts that the thread prints, since codecs write a complaint for each damaged picture.
     const worker = new Worker(new URL('./studio-worker.ts', import.meta.url), { stdout: true })
     worker.stdout.resume()
     this.workers.add(worker)

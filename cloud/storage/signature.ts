@@ -4,7 +4,7 @@ import { Refusal } from '../core/answers.ts'
 const LARGEST_SKEW_MS = 15 * 60_000
 
 export const BUCKET = 'drive'
-/** The id of the key, which each form names in its policy. */
+/** The id of the signing key. Senders pass it with each form. */
 const KEY_ID = 'vemlo-drive'
 
 export const accessDenied = (why: string) => new Refusal('AccessDenied', why, { status: 403 })
@@ -88,8 +88,8 @@ export class Signatures {
 }
 
 /**
- * Senders can get any text signed whose last line names an object of their own. So the signed text of a policy ends
- * with another line. Otherwise senders could sign policies of their own.
+ * Senders can have any text signed whose last line names an object of their own. The signed text of a policy has
+ * "policy" as its last line, so senders can't sign policies of their own.
  */
 const policyToSign = (text: string) => `${text}\npolicy`
 

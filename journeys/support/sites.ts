@@ -6,7 +6,7 @@ import { until } from './until.ts'
 export interface Sites {
   /** "http://a.localhost:1234": each name is a site of its own. */
   at(name: string): string
-  /** "a.localhost /path cookie", in the order they came. */
+  /** The requests that the sites got, the oldest first: "a.localhost /path cookie". */
   readonly asked: string[]
   close(): void
 }

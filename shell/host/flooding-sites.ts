@@ -18,7 +18,10 @@ const LEAST_PART_OF_BUSIEST = 0.5
  * After sites were ended, the browser still has to handle their messages. During this time no other site is suspected.
  */
 const RECOVERY_MS = 60_000
-/** A flooded browser works at least this share of the time. If it works less, it waits for a disk, or was asleep. */
+/**
+ * A browser that gets too many messages is busy for at least this share of the time. If it is less busy, it waits for a
+ * disk, or was asleep.
+ */
 const LEAST_SHARE_OF_BROWSER = 0.25
 /** The thread by which a page's process sends messages to the browser. */
 const TALKING_THREAD = 'Chrome_ChildIOT'
@@ -43,7 +46,7 @@ export async function endFloods(
     // Asks now for the processes of our own windows: a flooded browser would no longer answer.
     const ours = Promise.all(windows().map(window => window.processId()))
     let isSilent = true
-    // The browser itself answers this, not the page. So if no answer comes, the browser is too busy.
+    // The browser itself answers this request, not the page. So if no answer comes, the browser is too busy.
     const looked = page.send('Target.getTargetInfo').then(() => {
       isSilent = false
     })

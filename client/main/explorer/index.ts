@@ -47,7 +47,7 @@ export const explorer = (main: Main) => {
 
   async function open(): Promise<void> {
     const { workArea } = await shell.windows.displayAt({ x: 0, y: 0 })
-    // The user can make the window small enough to fill half of a screen.
+    // The user must be able to make the window as narrow as half of the screen.
     const least = { minWidth: Math.min(1080, Math.floor(workArea.width / 2)), minHeight: 480 }
     const options = { title: '全网搜索', width: 1280, height: 768, ...least }
     const free = { resizable: true, maximizable: true, minimizable: true, shaped: true }

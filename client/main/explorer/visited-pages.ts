@@ -33,8 +33,8 @@ export class VisitedPages {
     let pages = this.list()
     if (instead) {
       const passed = pages.find(({ id }) => id === instead)
-      // The user has already deleted this visit: the page that redirected here is no longer in the list. So nothing is
-      // recorded.
+      // This page replaces the one that redirected to it. If the user has already deleted that one, the visit isn't
+      // recorded again.
       if (!passed) return ''
       if (passed.url === url) return passed.id
       const count = passed.count - 1

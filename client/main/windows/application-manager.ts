@@ -33,7 +33,7 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
   private coldBootThisTime = true
   private readonly parts: ApplicationManagerParts
   private readonly opening = new Map<string, Promise<ManagedWindow>>()
-  /** Signing in and out at the same time would leave both windows, or none. */
+  /** Sign-ins and sign-outs run one after the other. At the same time, they could leave both windows open, or none. */
   private readonly oneChangeAtATime = openLanes(1)
 
   constructor(parts: ApplicationManagerParts) {

@@ -39,7 +39,7 @@ export interface HeldRight {
   readonly act_id: string
   readonly stime: number
   readonly etime: number
-  /** 0 if the user still has the benefit. */
+  /** Whether the benefit was taken back. 0 means that the user still has it. */
   readonly recovery?: number
 }
 

@@ -124,7 +124,7 @@ it.each([
   },
 )
 
-it('uses the same id again for a change that got no answer, even if the user repeats the change', async () => {
+it('sends a change with the same request id until it is answered, even if the user tries again', async () => {
   const writes = new SingleWrites()
   const lost = { code: 'NET_ERROR' }
   const sent: Write[] = []

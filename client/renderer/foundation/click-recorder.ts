@@ -10,7 +10,7 @@ const HOUR = 3_600_000
 const NOTICES_A_DAY = 2
 
 interface Click {
-  /** Event id of the click, or "first_visit_app". */
+  /** Event id of the click; "first_visit_app" if the user hasn't clicked anything yet. */
   arg1: string
   /** Path of the page. */
   from: string

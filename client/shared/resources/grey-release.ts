@@ -33,10 +33,7 @@ export function getResourceData(key: string, map: MaybeMap): ResourceGroup[] | n
   return isHitThisResource(key, map) ? groupsOf(key, map) : null
 }
 
-/**
- * Returns the items of a setting, from its first group that belongs to no A/B test. Null if no such group applies at
- * present.
- */
+/** Returns the content of a setting for users outside of A/B tests. Null if the setting doesn't apply at present. */
 export function getGreyResourceConfig(key: string, map: MaybeMap): ResourceItem[] | null {
   return getResourceData(key, map)?.find(isGreyGroup)?.items ?? null
 }

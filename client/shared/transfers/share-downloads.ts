@@ -39,8 +39,8 @@ interface Answer {
 const RANGE_SIZE = 10 * 1024 ** 2
 const KEPT_MS = 5000
 /**
- * After this many polls in a row without an answer, the download gives up. Fewer do no harm, since the service
- * continues to pack the share meanwhile.
+ * The download gives up after this many polls in a row without an answer. A few lost answers do no harm, since the
+ * service continues to pack the share meanwhile.
  */
 const LOST_POLLS_IN_A_ROW = 10
 const LONGEST_PAUSE_MS = 30_000

@@ -129,7 +129,7 @@ describe('the scan of a folder', () => {
     expect(seen.paths()).toEqual(taken.toSorted())
   })
 
-  it('does not hang at links that lead back, at pipes or at unreadable folders', async () => {
+  it('does not hang at links that lead in a circle, at pipes or at unreadable folders', async () => {
     plant('a/b/x.txt', 'closed/y.txt')
     symlinkSync(home, join(root, 'a/home'))
     symlinkSync('..', join(root, 'a/b/up'))
@@ -218,7 +218,7 @@ describe('watching a folder', () => {
     }
   })
 
-  it('leaves out files and folders as long as they are links to places outside', async () => {
+  it('leaves out links that lead out of the folder, until a real file or folder takes their place', async () => {
     plant('a.txt', 'sub/b.txt')
     mkdirSync(join(home, 'keys'))
     writeFileSync(join(home, 'keys/own'), 'private')
@@ -291,7 +291,7 @@ describe('watching a folder', () => {
     // A new watcher must also report that the folder is missing.
     follower = open()
     await expect.poll(() => messages).toEqual(['root false'])
-    // If there are files in the empty folder, the folder counts as present again.
+    // As soon as the empty folder gets a file, it counts as present again.
     plant('a.txt')
     await expect.poll(() => messages).toEqual(['root false', 'root true', 'scanning', 'files', 'scanned'])
     follower.close()
@@ -340,7 +340,7 @@ describe('watching a folder', () => {
     vi.useRealTimers()
   })
 
-  it('reports changes even if the parent folder was away for a moment', async () => {
+  it('reports changes even if the parent folder was missing for a moment', async () => {
     const around = join(home, 'around')
     root = join(around, 'root')
     plant('a.txt')

@@ -104,8 +104,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     this.flashFinish = record['flashFinish'] ?? false
     this.initData = record['initData']
     this.finishTime = record['finishTime'] || 0
-    // Lists are sorted by this time, so each task needs a different one. Files of a folder may have equal times: with
-    // different ones, those of thousands of files would lie in the future.
+    // Lists are sorted by this time, so each task needs a different one. Files of a folder may have equal times.
+    // Otherwise the last of thousands of files would get a time in the future.
     this.createTime = record['createTime'] || (this.pid ? Date.now() : uniqueNow())
     this.updateTime = record['updateTime'] || 0
     this.costTime = record['costTime'] || 0

@@ -164,7 +164,7 @@ export function openTransfers(store: Store): Promise<void> {
 export function closeTransfers(): void {
   link?.close()
   link = undefined
-  // Drop notices that wait for a paused task. Otherwise they would be shown to the next user, whose lists are empty.
+  // Forget finished files that no notice has reported yet. Otherwise the next user would get this notice.
   uploadNotifier.clear()
   downloadNotifier.clear()
 }

@@ -4,7 +4,7 @@ import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { searchFiles } from '../../api/files.ts'
 
-/** Suggestions for the last text that was answered. They stay until the next suggestions arrive. */
+/** The result of the last finished search. It stays until the next search has finished. */
 export type Suggestions =
   | { readonly kind: 'none' }
   | { readonly kind: 'found'; readonly text: string; readonly list: readonly DriveFile[] }

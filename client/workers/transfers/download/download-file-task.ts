@@ -278,7 +278,7 @@ export class DownloadFileTask extends FileTask {
                 await this.save()
               },
               onFinalPath: async path => {
-                // After an abort, the name would not be stored. So the download must not use it.
+                // After an abort, the file's final path would not be stored. So the download must not use this path.
                 signal.throwIfAborted()
                 this.finalPath = path
                 await this.save()

@@ -200,7 +200,7 @@ export class UploadFileTask extends FileTask {
    */
   private async preUpload(signal: AbortSignal, isChanged = false, changes = 0): Promise<boolean> {
     try {
-      // Small files are checked while they are hashed, which saves a separate check of each file.
+      // A small file is checked when it is hashed, so it needs no check here.
       const isBegun = this.initFinish || this.stage === 'asked'
       if (this.size === 0 || this.bigFile || isBegun || isChanged) await this.lookAtFile(signal)
       if (signal.aborted) return true

@@ -46,7 +46,7 @@ let askedFor = ''
 
 /**
  * Schedules the notices about activities, and opens the dialog about one activity, both only once. If several
- * activities have a dialog, the last one that this user may see gets it.
+ * activities have a dialog, opens the dialog of the last one that this user may see.
  */
 function follow(state: RootState): void {
   const notices = isScheduled ? [] : activitiesOf(state, ACTIVITY_NOTIFY)

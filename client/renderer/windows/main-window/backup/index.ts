@@ -80,7 +80,10 @@ export const backup: Capability = {
   start: followUser,
 }
 
-/** Backs up a folder from outside of the client. The client may just have started, so first wait for the engine. */
+/**
+ * Backs up a folder that the user has chosen on the desktop, not in the client. The client may just have started, so
+ * first wait until its backups are restored.
+ */
 async function backUpFromDesktop(dirPath: string): Promise<void> {
   if (!store.getState().backupTask.restored) {
     await new Promise<void>(resolve => {

@@ -145,7 +145,7 @@ export function ImageViewer({
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    // Keep these keys from the list below, which would also handle them.
+    // The list of files behind the viewer must not handle these keys, too.
     event.stopPropagation()
     if (event.key === 'ArrowLeft') go('before')
     else if (event.key === 'ArrowRight') go('after')

@@ -44,8 +44,8 @@ export function TimelineView({ list, grouping, cardPx, timeOf, nameOf }: Timelin
     count: lines.length,
     getScrollElement: () => box.current,
     estimateSize: index => lines[index]!.height,
-    // This must be a new function when the lines change. Then all lines are measured again, since a date may have
-    // become a line of pictures.
+    // This must be a new function when the lines change. Then the heights of all lines are measured again, since a line
+    // that contained a date may now contain pictures.
     getItemKey: useCallback((index: number) => `${lines[index]!.top}`, [lines]),
     overscan: SPARE_LINES,
   })

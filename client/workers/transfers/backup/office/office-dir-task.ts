@@ -46,7 +46,7 @@ export class OfficeDirTask extends BackupDirTask {
     return this.ledger.known.get(key) ?? this.former.get(key)
   }
 
-  /** Whether this file of the drive is one of the documents. */
+  /** Whether this file in the drive is the backup of one of the documents. */
   holds(fid: string): boolean {
     return [...this.ledger.known.values(), ...this.former.values()].some(known => known.fid === fid)
   }
