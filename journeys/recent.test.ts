@@ -302,7 +302,7 @@ describe('pictures by date', () => {
     }
   })
 
-  it('pictures can be filtered by their source', async () => {
+  it('the list of pictures can show only those from one program', async () => {
     await openList(main, '/list/img')
     await main.locator('.timeline-source-item::-p-text(QQ)').click()
     await until('the pictures', () =>

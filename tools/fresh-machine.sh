@@ -9,7 +9,8 @@
 #
 # The bare system is a folder, made once and kept. It needs root, the right to mount, and Debian's packages.
 set -euo pipefail
-# npm puts the project's own Node.js first on the path. It is left out here, since a bare system lacks a library for it.
+# npm puts the project's own Node.js first on the path. Leave it out here, since it needs a library that a bare system
+# lacks.
 PATH=$(tr : '\n' <<<"$PATH" | grep -v node_modules | paste -sd :)
 tools=$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)
 kept=/var/tmp/fresh-machine

@@ -70,7 +70,7 @@ const pages = buildPages().catch(error => {
 })
 await Promise.race([pages, allEnded.promise])
 ready.resolve()
-// Lets the client get the message that everything is ready. After that, the cloud's modules keep this process busy.
+// Give this process time to send the client the message that everything is ready. Loading the cloud then keeps it busy.
 await ready.promise
 // The cloud is loaded while the client starts. The client's first requests wait for it.
 const { startCloud } = await import('#cloud')
@@ -124,8 +124,8 @@ function run(args: readonly string[], folder: string): void {
 }
 
 /**
- * Returns the options that npm has kept for itself. It does so with those before "--", as in "npm start --demo". Of
- * "--data DIR" it passes on only the second word.
+ * npm doesn't pass on the options that stand before "--", as in "npm start --demo". This function returns them. Of
+ * "--data DIR", npm passes on only the second word.
  */
 function keptByNpm(): string[] {
   const { npm_config_demo: demo, npm_config_data: data } = process.env

@@ -33,8 +33,8 @@ export class Doors {
   readonly folder: string
   readonly secrets: Secrets
   /**
-   * The key to the control port, valid until the cloud ends. Another program may take the port after that, and get the
-   * token from a page that is still open. By then the token is useless.
+   * Requests to the control port need this token. It changes with each start: after the cloud has ended, another
+   * program may take the port, and get the old token from a page that is still open.
    */
   readonly controlToken = randomBytes(24).toString('base64url')
   /**

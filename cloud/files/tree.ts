@@ -100,8 +100,8 @@ export class FileTree extends TreeReader {
       let free = checkName(name)
       let taken = this.child(uid, pdir, free)
       if (taken && clash === 'refuse') throw new Refusal(23008, 'the name exists')
-      // If a file already has this name, uploads use the numbered folder beside the file. They ask for the folder again
-      // and again, and must not create a new one each time.
+      // If a file already has this name, the new folder gets a number. Uploads request their folder again and again, so
+      // a folder that already has this number is reused.
       for (let number = 1; taken; number++) {
         if (taken.file_type === 0 && clash !== 'suffix') return taken
         free = numberedName(name, number, true)

@@ -345,7 +345,7 @@ it('returns bookmarks only to their owner, as plain or encrypted text', async ()
   expect(JSON.parse(plain.toString())).toEqual(reply)
 })
 
-it('serves sample web pages, resolves their names, and passes files on to a client', async () => {
+it('serves sample web pages, resolves their host names, and returns the files of a link that opens the client', async () => {
   const page = (await cloud.guest.get('/s', { q: '<湖>' })).body
   expect(page).toContain('&#60;湖&#62;')
   const [path] = /\/pages\/lake\/[^"]+/.exec(page)!

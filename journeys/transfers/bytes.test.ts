@@ -156,7 +156,7 @@ describe('an upload of a large file', () => {
       why: 'only the newest hash state',
       keep: (checkpoint: HashCheckpoint) => ({ ...checkpoint, hashMap: checkpoint.hashMap.slice(-1) }),
     },
-  ])('sends only the missing parts after a pause, with $why stored', async ({ keep, why }) => {
+  ])('sends only the missing parts after a pause that has stored $why', async ({ keep, why }) => {
     const file = localFile(`${why}.bin`, noise(length, why))
     const announced = await uploader.announce('parts', file.name, { length })
     const hashCheckpoint = keep(await pauseUpload(file, announced, 3))

@@ -79,7 +79,10 @@ export interface ShellOptions {
 }
 
 export interface NetworkOptions {
-  /** A certificate (PEM) that the HTTP clients trust in addition to the usual ones. Chromium trusts exactly its key. */
+  /**
+   * A certificate (PEM) that the HTTP clients trust in addition to the usual ones. Chromium trusts every certificate
+   * with the same key.
+   */
   readonly certificate?: string
   /**
    * Host names that lead to this machine, with all names below them. For Node.js, "localhost" is always one of them.

@@ -90,8 +90,8 @@ export const shell: PageShell = {
 }
 
 /**
- * Files that the user has dropped or pasted. The host reads this list, since only the browser knows the paths of the
- * files.
+ * Files that the user has dropped or pasted. The main process finds their paths by this list, since pages can't read
+ * paths.
  */
 const offered = new Map<number, File[]>()
 let lastFiles = 0

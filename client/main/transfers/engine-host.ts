@@ -50,7 +50,7 @@ interface Running {
 export class TransferEngineHost {
   private readonly parts: TransferEngineParts
   private running: Promise<Running> | undefined
-  /** Settles when the last engine has ended. */
+  /** Settles when the previous engine has ended. */
   private lastEnd: Promise<void> = Promise.resolve()
   /** Resolves when the thread itself has ended. The client's process can't end before that. */
   threadGone: Promise<unknown> = Promise.resolve()

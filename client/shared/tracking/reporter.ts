@@ -60,7 +60,7 @@ export class Reporter {
   private sampling: Sampling | undefined
   private isReady = false
   private queue: MonitorRecord[] = []
-  /** Equal errors are counted together. The key is what they have in common. */
+  /** Counts equal errors in one record. The key contains the fields in which they are equal. */
   private errors = new Map<string, MonitorRecord>()
   private timer: ReturnType<typeof setTimeout> | undefined
   private session = { id: crypto.randomUUID() as string, begin: Date.now() }

@@ -9,7 +9,7 @@ import { SESSION_ENDED } from '../../../client/renderer/store/user/user-session.
 startPage({ onSessionEnded: () => store.dispatch.user.logout(SESSION_ENDED) })
 
 declare global {
-  /** Toasts and sign-ins, in their order. */
+  /** The texts of all toasts, and "login" with the user's id for each sign-in, oldest first. */
   var events: string[]
   var bridge: typeof calls
 }
