@@ -42,7 +42,7 @@ export interface CloudOptions extends DoorOptions {
   doors?: Doors
   /** Confirms every code two seconds after it is shown, as if a phone had scanned it. */
   demo?: boolean
-  /** The content of a new data folder; by default "default". */
+  /** What a new data folder contains at first; by default the sample drives. */
   seed?: Seed
   /** Adds endpoints for tests of the core. */
   register?: (cloud: Cloud) => void

@@ -6,7 +6,7 @@ const start = new Date(2026, 2, 9, 10, 15, 30, 456)
 beforeEach(() => void vi.useFakeTimers({ now: start }))
 afterEach(() => void vi.useRealTimers())
 
-it('emits "tick" every 150 ms and "timer" every second, also after a listener has failed, and stops without listeners', () => {
+it('emits "tick" every 150 ms and "timer" every second while there are listeners, even if one of them fails', () => {
   const onListenerError = vi.fn()
   const ticker = new Ticker({ onListenerError })
   expect(vi.getTimerCount()).toBe(0)

@@ -37,7 +37,7 @@ it('still makes pictures of good files after broken files have ended the thread'
   expect(made.map(({ status }) => status === 'fulfilled')).toEqual(sources.map(source => source === whole))
 })
 
-it('gives back the memory of its threads when they are idle, and starts others later', async () => {
+it('ends idle threads, which frees their memory, and starts new ones later', async () => {
   const { folder, studio } = await openStudio()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const end = vi.spyOn(Worker.prototype, 'terminate')

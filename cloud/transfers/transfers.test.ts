@@ -255,7 +255,7 @@ describe('the object storage', () => {
     expect((await me.finish(announced)).body.code).toBe(23001)
   })
 
-  it('signs only requests that belong to the task', async () => {
+  it('signs only requests that belong to the same upload', async () => {
     const other = await me.announce('parts', 'other', bytes)
     const { task_id, auth_info } = other.data
     await expect(me.part(withData({ task_id, auth_info }), 1, bytes)).rejects.toThrow('14007')

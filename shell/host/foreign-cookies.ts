@@ -3,10 +3,7 @@ import type { Browser } from './browser.ts'
 import type { Session } from './browser-protocol.ts'
 import type { Cookie } from './types.ts'
 
-/**
- * Runs `work` on a web view that still shows an empty page. The address of this page ends in `mark`, by which the view
- * is found.
- */
+/** Finds the web view whose address ends in `mark`, and runs `work` on it. The view still shows an empty page. */
 async function withGuest<T>(
   browser: Browser,
   mark: string,

@@ -3,7 +3,7 @@
 const end = () => process.kill(process.pid, 'SIGTERM')
 process.once('disconnect', end)
 process.channel?.unref()
-// The starter may have ended already. No event reports that any more, so it is checked here.
+// The process that started this one may have ended already. No event reports that any more, so check it here.
 if (process.connected === false) end()
 // `MALLOC_ARENA_MAX` is only for this process, which has read it already. The programs that open the user's files must
 // not inherit it.

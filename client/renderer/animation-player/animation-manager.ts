@@ -155,7 +155,8 @@ export class AnimationManager extends LottieEventer {
   private rest(): void {
     this.isAwake = false
     this.ticker.remove(this.update, this).remove(this.render, this)
-    // Stop the system's ticker as well. Otherwise it would keep checking whether something has moved under the pointer.
+    // Stop the renderer's own ticker as well. Otherwise it would keep checking whether something has moved under the
+    // pointer.
     if (this.pointer) Ticker.system.stop()
   }
 }

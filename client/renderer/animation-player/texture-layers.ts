@@ -43,7 +43,7 @@ export class TextureLayers {
     this.free.length = 0
   }
 
-  /** Draws one of the textures into the picture. The parts on it keep their places. */
+  /** Draws one of the textures over the whole picture, so that everything on the texture keeps its place. */
   put(renderer: Renderer, texture: RenderTexture, { blendMode, opacity = 1 }: Look = {}): void {
     const sprite = new Sprite(texture)
     const { x, y } = renderer.renderTexture.sourceFrame

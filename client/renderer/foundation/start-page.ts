@@ -106,8 +106,8 @@ function startReports(
 }
 
 /**
- * Keeps errors and requests until the plugins of the monitoring have started. If the page ends earlier, call the
- * returned function to report the errors.
+ * Keeps errors and requests until monitoring can report them. If the page ends earlier, call the returned function to
+ * report the errors.
  */
 function keepEarlySigns(ready: Promise<void>): () => void {
   const early: EarlySigns = { events: [], requests: [] }

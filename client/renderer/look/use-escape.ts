@@ -6,7 +6,8 @@ const OPEN = '[role=dialog], [aria-haspopup][aria-expanded=true], :is(dialog, se
 export function useEscape(close: () => void): void {
   const closeNow = useEffectEvent(close)
   useEffect(() => {
-    // This runs before an open dialog closes at the same key. Otherwise Escape would close the window as well.
+    // Listen in the capture phase, while a dialog that closes at the same key is still open. Otherwise Escape would
+    // close the window as well.
     const onKeyDown = ({ key, isComposing }: KeyboardEvent) => {
       if (key !== 'Escape' || isComposing) return
       const open = [...document.querySelectorAll(OPEN)]

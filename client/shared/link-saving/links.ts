@@ -111,7 +111,10 @@ export function getLinkTitle(url: string): string {
 /** The part of an address that reports may contain. The query often contains a key that signs the user in. */
 export const withoutQuery = (url: string): string => (isHttp(url) ? url.split(/[?#]/, 1)[0]! : url)
 
-/** The order in which links are searched for. Web addresses come last, since one may contain the link that is meant. */
+/**
+ * Links are searched for in this order. Web addresses come last: if one contains another link, the user means that
+ * link.
+ */
 const SCHEME_STARTS = ['magnet:?', 'thunder://', 'ftp://', 'http://', 'https://']
 
 export function isDownloadLink(text: string): boolean {

@@ -112,7 +112,7 @@ export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8
     headers: IncomingHttpHeaders,
     statusText = '',
   ): void {
-    // A status below 200 is not the answer yet: the real one follows.
+    // A status below 200 only says that the answer will follow.
     if (status >= 200) this.gotHead({ status, statusText, headers })
   }
 

@@ -69,7 +69,10 @@ export class Sprite3D extends inSpace(Sprite) {}
 export class Text3D extends inSpace(Text) {}
 
 export class Graphics3D extends Graphics {
-  /** Four numbers for each point. All batches of the shape share this list. */
+  /**
+   * The projected points of the shape: x, y, z and weight of each. The renderer draws the shape in batches, which share
+   * this list.
+   */
   vertexDataProjected = new Float32Array()
   private worldID = Number.NaN
 
@@ -77,7 +80,7 @@ export class Graphics3D extends Graphics {
     super()
     giveSpace(this)
     this.pluginName = 'batch3d'
-    // The batch must draw large shapes, too: the renderer itself would draw them without depth.
+    // Draw large shapes in batches, too. Otherwise the renderer would draw them directly, and without depth.
     Object.assign(this.geometry, { isBatchable: () => this.geometry.points.length <= 2 * 0xffff })
   }
 

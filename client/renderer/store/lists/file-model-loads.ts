@@ -163,8 +163,9 @@ export function createListLoads(context: FileModelContext): ListLoads {
       const isKept = list.request === 0 && list.list.length > 0
       const running = underWay.get(listType)
       if (running?.isFirst && running.request === list.request && isSame(running.question, question)) {
-        // Wait for the running request instead of sending another one. Otherwise each click of an impatient user would
-        // delay the list. Then refresh the list, since there may be newer rows.
+        // The user repeats a request that isn't answered yet. Send it again, and show the first answer: if only the
+        // last one counted, each click of an impatient user would delay the list. Then refresh the list, since there
+        // may be newer rows.
         running.ask()
         const isShown = await running.done
         void file.silentRefreshList({ listType, fid: placeOf(question) })

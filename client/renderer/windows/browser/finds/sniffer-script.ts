@@ -84,7 +84,7 @@ export function snifferScript(settings: SnifferSettings, send: (message: Sniffer
   async function collect(): Promise<SniffedLink[]> {
     const { head, body } = document
     if (!body) return []
-    // Some pages of the service itself list the parts of a series. These links lead to other pages, and not to files.
+    // Some of the service's own pages list the parts of a series. Each part is another page, and not a file.
     const isOwn = document.getElementById('vemlo_custom_app') !== null
     if (isOwn && document.querySelector('.intro') && document.querySelector('.section_list a[href]'))
       return []

@@ -35,7 +35,8 @@ const HOUR = 3_600_000
 const PAGES = ['/list/all', '/transport/upload', '/backup']
 
 /**
- * Takes the settings that the service has for this user. If there are none, only users who have no backup get a guide.
+ * Returns the settings for guides that the service has chosen for this user. Without any, only users who have no backup
+ * get a guide.
  */
 function pickBackupGuideConfig(state: RootState): GuideConfig | undefined {
   const { abResUserMapData, userInfo, localDisksInfo } = state.user
