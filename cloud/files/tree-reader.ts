@@ -56,7 +56,8 @@ export class TreeReader {
   }
 
   /**
-   * Adds new files to the indexes by which files are listed. Returns the SQL condition that a query needs to use them.
+   * Adds new files to the indexes by which files are listed. Returns the SQL condition with which a query uses these
+   * indexes.
    */
   listed(): string {
     listNewFiles(this.db)

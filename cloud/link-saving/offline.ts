@@ -14,7 +14,7 @@ import { readLink } from './links.ts'
 import { NewSaves } from './new-saves.ts'
 import { findWished, readToken, readWish, tokenOf, type Wish } from './wishes.ts'
 
-/** The mode for a fast download to the computer, which first saves the file in the drive. */
+/** The mode for a fast download: the file is saved in the drive first, and then downloaded from there. */
 const FAST_DOWNLOAD = 14
 const REFUSE_DUPLICATES = 1
 const metadata = { tq_gap: 1000 }

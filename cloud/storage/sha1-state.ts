@@ -24,8 +24,8 @@ export function parseHashContext(header: string): Sha1State | undefined {
 }
 
 /**
- * Returns the SHA-1 of the bytes that were hashed up to this state. The system's fast hashes don't give their states,
- * so states are compared by these digests.
+ * Returns the SHA-1 of all bytes up to this state. The system's fast hash functions return only such a digest, not a
+ * state. So digests are used to compare the two.
  */
 export function digestOf({ words, bytes }: Sha1State): string {
   const schedule = new Int32Array(80)

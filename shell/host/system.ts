@@ -15,7 +15,7 @@ const run = promisify(execFile)
 const BUS_PATIENCE_MS = 1000
 
 export interface HostSystem extends System {
-  /** Shows a file selected in the system's file manager; null where none answers. */
+  /** Selects a file in the system's file manager; null if no file manager answers. */
   readonly fileManager: ((path: string) => Promise<void>) | null
   close(): void
 }

@@ -41,7 +41,7 @@ it('checks the content of a changed file that kept its modification time, even i
   expect(ledger.begun.get('a')).toMatchObject({ id: '1', op: 'touch' })
 })
 
-it('remembers that the drive may have parts of a file, even if the file is left out for a while', () => {
+it('remembers that the drive may have parts of a file, even if a scan of the folder does not find the file', () => {
   const ledger = new FileLedger({ remove: async () => {} } as unknown as BackupRows, idle)
   ledger.begun.set('sent', { id: '1', op: 'add', initFinish: true })
   ledger.begun.set('asked', { id: '2', op: 'add', interrupted: true })

@@ -195,7 +195,7 @@ const sizes = [
   { kind: 'big', length: BIG, part: 9 * MIB },
 ]
 
-it('requests nothing more of a block that was paused right after its last byte', async () => {
+it('does not request a block again if its last byte arrived just before the pause', async () => {
   serve(BIG)
   const task = new Task()
   await task.pauseAfter(9 * MIB)
