@@ -159,7 +159,7 @@ it('a user who pays after closing the cashier is a member when the window is use
   await main.waitForSelector('.pc-member-entrance.keep-zvip')
 })
 
-it('sells memberships for fast transfers when the page asks for them', async () => {
+it('sells memberships for fast transfers when a page opens the cashier for them', async () => {
   await main.evaluate(() => {
     location.href = '/journeys/pages/cashier/index.html'
   })

@@ -37,7 +37,8 @@ const ORDERS: Record<string, 'ASC' | 'DESC'> = { asc: 'ASC', desc: 'DESC' }
 
 /**
  * Turns "file_type:asc,updated_at:desc" into the text behind ORDER BY. `columns` lists the allowed columns, so no text
- * of the query gets into the statement. `last` must be unique. Otherwise an entry could appear on two pages.
+ * of the query gets into the statement. `last` is the column that decides between equal entries. Its values must be
+ * unique. Otherwise an entry could appear on two pages.
  */
 export function orderBy(sort: string, columns: Readonly<Record<string, string>>, last: string): string {
   const terms: string[] = []

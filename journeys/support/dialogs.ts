@@ -1,7 +1,7 @@
 import type { Frame, Page } from 'puppeteer-core'
 import { until } from './until.ts'
 
-/** A dialog, menu or message of the shell that lies over a page, once it takes keys. */
+/** Waits until a dialog, menu or message of the shell lies over the page and has the keyboard focus. */
 export function openedOver(page: Page, kind: 'files' | 'message' | 'menu'): Promise<Frame> {
   return until(`the ${kind} dialog`, async () => {
     // The previous dialog may still be disappearing.
