@@ -26,8 +26,8 @@ it('a shaped window gets the pointer only inside its shape, even after a crash o
   await until('its place', () => window.bounds().x === 200)
   expect(window.bounds()).toEqual({ x: 200, y: 200, width: 300, height: 200 })
   await page.evaluate(() => ground.shell.setOutline([{ x: 0, y: 0, width: 300, height: 150, radius: 20 }]))
-  // The edge of a shaped window isn't visible. So its colour is never set, since the browser would keep memory for each
-  // colour.
+  // The shell never sets the colour of a shaped window's edge: the edge isn't visible, and the browser would keep
+  // memory for each colour.
   await page.evaluate(() => void ground.shell.colorEdge('#000000'))
   expect(await page.$('meta[name=theme-color]')).toBeNull()
 

@@ -242,7 +242,7 @@ it('views that lie over a page can call the host, but other frames cannot', asyn
   await window.destroy()
 })
 
-it('leaves a view as it is when the user selects all of the page below', async () => {
+it('does not mark a view as selected when the user selects the whole page below it', async () => {
   const { window, page } = await test.open()
   const bounds = { x: 10, y: 50, width: 300, height: 200 }
   await window.openView({ url: `${GROUND}?view`, bounds, backgroundColor: '#ffffff' })

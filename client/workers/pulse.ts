@@ -8,8 +8,9 @@ const BEAT_MS = 5000
 const MOST_MISSED = 3
 
 /**
- * Shared with a thread, which counts up the first number to show that it is alive. The second number stands for the
- * disk or folder that it was using then. The thread itself finds this array in `workerData.pulse`.
+ * Two numbers in memory that a thread shares with its owner. The thread counts up the first number to show that it is
+ * alive. The second number stands for the disk or folder that the thread was using then. The thread finds this array in
+ * `workerData.pulse`.
  */
 export type Pulse = Int32Array
 

@@ -111,8 +111,8 @@ export class MultipartUploads {
     const state = number > 1 ? contextOf(context, start) : undefined
     const part = { number, start, size, before: state ? digestOf(state) : '' }
     const key = `${upload.upload_id} ${number}`
-    // A sender that repeats a part no longer waits for the first attempt. This attempt may still be running here, so it
-    // is ended first.
+    // If a sender repeats a part, it no longer waits for the first attempt. But that attempt may still be running here,
+    // so end it first.
     const earlier = this.writers.get(key)
     earlier?.abort.abort()
     const abort = new AbortController()

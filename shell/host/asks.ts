@@ -12,8 +12,8 @@ export interface AskParts {
   readonly system: Pick<System, 'openExternal'>
   pressAccelerator(accelerator: string): void
   /**
-   * Gives a window that shows a foreign site the user's cookies for the operator's own hosts, or takes all of them
-   * away.
+   * Gives the user's cookies for the operator's own hosts to a web view that shows a foreign site. If `knowsUser` is
+   * false, removes all of them from it.
    */
   signInForeign(mark: string, knowsUser: boolean): Promise<void>
   /** Called before a page shows a foreign site for the first time. */

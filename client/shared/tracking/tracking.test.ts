@@ -318,7 +318,7 @@ describe('measuring operations for monitoring', () => {
 })
 
 describe('analytics of a page', () => {
-  it('keeps early events until analytics are ready, and gives each event its position on the page', async () => {
+  it('keeps early events until analytics are ready, and reports where on the page each event happened', async () => {
     const http = new RecordingHttp()
     const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
     const recordClick = vi.fn()

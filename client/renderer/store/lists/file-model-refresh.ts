@@ -43,8 +43,8 @@ type Outcome = 'changed' | 'same' | 'again' | 'lost' | 'failed'
 export function createListRefresh(context: FileModelContext): ListRefresh {
   const { store, changes, underWay } = context
   const { file } = store.dispatch
-  // The places whose lists must be refreshed. Each has its own refresh, so that a folder needn't wait for the one that
-  // was open before.
+  // The places whose lists must be refreshed. Each place has a refresh of its own. So a newly opened folder needn't
+  // wait for the refresh of the previous folder.
   const wanted = new Set<string>()
   const running = new Map<string, Promise<void>>()
   let shown = 0

@@ -3,7 +3,7 @@ import { EListType, TRANSPORT_ROUTE } from '#shared/navigation/lists.ts'
 import { escapePathTitle, unescapePathTitle } from '#shared/navigation/routes.ts'
 import type { FolderLevel } from '../../api/drive-file.ts'
 
-/** Lists with entries that open as further lists. Their addresses begin with the address of the first list. */
+/** Lists whose entries open as further lists. The address of such a further list begins with that of the first list. */
 const SUBLIST_PARENT_TYPES: readonly string[] = [EListType.RECENT, EListType.SAVE]
 
 const SUBLIST_KEYS = new Set<string>([...Object.values(EFileTypeKey), 'staticdir', 'series'])

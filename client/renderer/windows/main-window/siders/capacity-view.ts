@@ -12,8 +12,8 @@ interface CapacityView {
   readonly state: 'error' | 'warning' | 'medium' | ''
   readonly text: string
   /**
-   * How full the drive is, in three steps for analytics. Reports about clicks use other limits than reports that the
-   * bar was shown.
+   * How full the drive is, in three steps for analytics. The steps have other limits in reports on clicks
+   * (`clickLevel`) than in reports that the bar was shown.
    */
   readonly clickLevel: 1 | 2 | 3
   readonly exposedLevel: 1 | 2 | 3
