@@ -31,7 +31,8 @@ const gone = (selector: string) => main.waitForSelector(selector, { hidden: true
 
 it('announces files from the phone, opens them, and says when one was deleted', async () => {
   const [one = '', ...others] = photos()
-  // These answers take longer than a notice stays on the screen. The notice must show the file all the same.
+  // The service's answers about the file take longer than a notice stays on the screen. The notice must still show the
+  // file.
   await cloud.steer.post('/faults', {
     path: '/1/clouddrive/file/info/list',
     times: 2,

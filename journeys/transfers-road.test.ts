@@ -76,8 +76,8 @@ async function noticeSays(text: string): Promise<void> {
 }
 
 /**
- * Pastes two files, of which `gone` has just been deleted. A test can't put files on the clipboard. So it drops them on
- * the page, and then sends them to the page in a paste event.
+ * Pastes two files. One of them, `gone`, has just been deleted. A test can't put files on the clipboard. So it drops
+ * them on the page, and then sends them to the page in a paste event.
  */
 async function paste(path: string, gone: string): Promise<void> {
   // The pointer must not be over a folder. Otherwise the files would be uploaded into that folder.

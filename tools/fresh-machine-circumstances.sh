@@ -34,8 +34,7 @@ typed[no-namespaces]='sudo unshare --mount sh -ec "mount --rbind / /inner
 # Two commands install the packages at the same time. Neither may remove the packages that the other needs.
 typed[two-terminals]="npm run check & $first_start && wait \$!"
 
-# This user may not write into the folder of the program. And ffmpeg, which was there at the first start, is missing
-# now.
+# At the second start, this user may not write into the folder of the program, and ffmpeg is missing.
 typed[read-only]="$first_start && sudo apt-get -qq remove ffmpeg && sudo chown -R root: . && $first_start --data ~/drive"
 
 # As on Ubuntu: apt has no Chromium, only a command that asks for the Chromium of snap. Debian's Chromium stands in for

@@ -64,8 +64,8 @@ class FileReader extends Reader<FileHandle> {
 }
 
 /**
- * Some archives don't say how their names are encoded. Names that aren't valid UTF-8 are read in the Chinese encoding,
- * since most of them come from Chinese systems.
+ * Some archives don't say how their names are encoded. Most of these archives come from Chinese systems, so names that
+ * aren't valid UTF-8 are read in the Chinese encoding.
  */
 function decodeName(bytes: Uint8Array): string {
   try {

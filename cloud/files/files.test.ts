@@ -447,7 +447,7 @@ describe('smaller versions of pictures', () => {
     expect(answers[0]!.bytes.equals(small)).toBe(true)
   })
 
-  it('the service makes a picture even of a very large film', async ({ skip }) => {
+  it('the service makes a thumbnail even of a very large film', async ({ skip }) => {
     skip(spawnSync('ffmpeg', ['-version']).status !== 0, 'lacks ffmpeg')
     const user = drive({})
     const file = join(cloud.dataDir, 'film.mp4')

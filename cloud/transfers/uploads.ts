@@ -23,7 +23,7 @@ interface Wish {
   /** The folder that was chosen, and the path below it. */
   pdir_fid: string
   dir_name: string
-  /** The id of the last folder of this path. */
+  /** The id of the folder that gets the file. */
   folder: string
   file_name: string
   format_type: string

@@ -23,7 +23,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await main.waitForSelector('.kit-dialog', { hidden: true })
   }
 
-  // Copies the archives of the other sample user.
+  // The other sample user has archives. Copy them into this user's drive.
   const { fid } = files.tree.createFolder(UID, '0', '压缩包')
   for (const file of files.tree.children('1001', files.tree.byPath('1001', '压缩包')!.fid)) {
     const { file_name, content, size } = file

@@ -166,7 +166,7 @@ export class Bridge {
     return added?.identifier ?? null
   }
 
-  /** From now on, answers the calls of this frame, which is a view with a page of ours. */
+  /** From now on, answers the calls of this view, which shows a page of ours. */
   addView(frameId: string, viewId: number, address: string): void {
     this.frames.set(frameId, { viewId, address, document: null, started: false, waiting: [] })
   }

@@ -31,7 +31,7 @@ const STATS_AT_ONCE = 64
 // The number of entries in a batch: few enough for the first rows to appear at once, and for one message to a page.
 const BATCH = 1000
 
-/** The file operations a page can ask for. They need nothing of the shell, so threads use them as well. */
+/** The file operations that a page can ask for. They don't need the shell, so threads use them as well. */
 export const fileOperations: PageFiles = {
   async stat(path) {
     return toFileStat(await stat(path))

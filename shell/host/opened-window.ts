@@ -223,8 +223,8 @@ function placeOf({ x: left, y: top, width, height }: Bounds): Place {
 }
 
 /**
- * Returns code that gives the page a title for a moment, by which its window can be found on the desktop. With null,
- * the code gives the page its own title back, even if that has changed meanwhile.
+ * Returns code that gives the page a title for a moment. By this title, its window can be found on the desktop. With
+ * null, the code restores the page's own title, unless the page has set a new one meanwhile.
  */
 function markTitle(title: string | null): string {
   if (title === null)

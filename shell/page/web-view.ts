@@ -165,8 +165,8 @@ export function createWebView(options: WebViewOptions): WebView {
   })
   frame.addEventListener('permissionrequest', (event: any) => {
     const { permission, request } = event
-    // Foreign pages get only the permissions in `ALLOWED`. Downloads are offered to listeners, and never written to the
-    // disk here.
+    // Foreign pages get only the permissions in `ALLOWED`. A download is only reported, and never written to the disk
+    // here.
     if (ALLOWED.includes(permission)) {
       if (permission === 'fullscreen' && !leaveScreen) {
         leaveScreen = fillScreen(frame, () => execute('document.exitFullscreen()'))

@@ -20,7 +20,7 @@ it('finds where the backed-up folders are now, and never backs up the whole home
   })
 })
 
-it('keeps a setting that changes while the folders are looked up', async () => {
+it('keeps a setting that the user changes while the backed-up folders are looked up', async () => {
   let preference: BackupPreference = { qqBackup: { enable: false } }
   const stores = {
     getBackupPreference: () => preference,

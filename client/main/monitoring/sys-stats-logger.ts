@@ -74,7 +74,8 @@ export class SysStatsLogger {
     clearInterval(this.timer)
     let count = 0
     this.timer = setInterval(() => {
-      // It takes a moment to collect a sample. So the last sample of a period counts for the next period.
+      // A sample takes a moment to collect. So the last sample of a period arrives after its end, and counts for the
+      // next one.
       void this.collect()
       if (++count < ticks) return
       count = 0

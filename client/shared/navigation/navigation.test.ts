@@ -26,7 +26,7 @@ it.each(['旅行/2024-05 100%', 'a*b', '/-%'])(
   },
 )
 
-it('a title that was cut in the middle of a character still gives a valid address', () => {
+it('a folder title that was cut in the middle of an emoji still gives a valid address', () => {
   expect(buildFolderPath('a/b', 'c', '😀'.slice(0, 1))).toBe('a/b/c-%EF%BF%BD')
 })
 

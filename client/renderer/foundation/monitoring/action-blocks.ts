@@ -66,7 +66,9 @@ export class ActionBlocks {
     }, STOP_LISTEN_MS)
   }
 
-  /** Returns false if the user wasn't scrolling or resizing when the delay occurred. */
+  /**
+   * Adds a long task to the actions that it has delayed. Returns false if the user wasn't scrolling or resizing then.
+   */
   pushLagEvent(event: LagEvent): boolean {
     let isTaken = false
     for (const block of this.blocks.values()) {

@@ -38,7 +38,7 @@ export function sendUserInfo(record: UserInfoRecord): void {
   bridge.invoke('biz.updateUserInfo', record).catch(error => logger.error('biz.updateUserInfo', error))
 }
 
-/** The steps of the window at the user's sign-in and sign-out. */
+/** What the window does when the user signs in or out. */
 export function createUserSession(context: UserModelContext): UserSession {
   const { store } = context
   const { user } = store.dispatch

@@ -130,8 +130,8 @@ export const cloudTaskModel = defineModel({
     })
 
     /**
-     * Tasks that have reached this status since the last answer. Old tasks that are new here only because a further
-     * page was loaded are left out.
+     * Returns the tasks that have reached this status since the last answer. Leaves out old tasks that are new here
+     * only because a further page was loaded.
      */
     function newlyReached(
       tab: CloudTab,

@@ -31,7 +31,7 @@ it('groups visits by day', () => {
   ])
 })
 
-it('puts bookmarks into the right folders, even if two paths consist of the same letters', () => {
+it('puts bookmarks into the right folders, and keeps the folder "A/BC" apart from "AB/C"', () => {
   const list: Bookmark[] = [
     { guid: '1', name: 'A', is_dir: true, index: 1 },
     { guid: '2', name: 'BC', is_dir: true, dir_path: 'A', index: 2 },

@@ -13,7 +13,7 @@ import './share-result-modal.css'
 
 interface ShareResultProps extends DialogProps {
   readonly share: ShareRecord
-  /** Part of the link, by which the service knows who has shared it. */
+  /** The part of the link from which the service learns who has shared it. */
   readonly chkey: string
 }
 
