@@ -51,7 +51,7 @@ const frames = () =>
   })
 const rests = () => expect.poll(frames).toBe(0)
 
-it('finds layers by name, id and class: outer layers first, from the lowest to the highest', async () => {
+it('finds layers by name, id and class: the bottom layer first, and nested layers last', async () => {
   const inner = [solid('#00ff00', 0, 0, { nm: 'lamp', cl: 'light warm' })]
   const data = file(
     [

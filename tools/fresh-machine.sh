@@ -83,8 +83,9 @@ copy() {
   cp -rL --preserve=mode "$1" "$base$2"
 }
 
-# Processes and mounts of the command end with it. This isn't done by chroot alone, since Chromium's sandbox might then
-# get no namespaces. The shell stays as the first process of the system, which has to collect ended processes that
+# Runs a command in a bare system. When the command ends, its mounts disappear, and all processes that it has started
+# are killed. A plain chroot isn't enough: in it, the kernel may refuse the namespaces that Chromium's sandbox needs.
+# The shell keeps running as the first process of the system, because that process must collect ended processes that
 # nobody else waits for.
 in_system() {
   local root=$1 user=$2 home name keep=()

@@ -68,7 +68,10 @@ export function registerMembership(cloud: Cloud): void {
     })
   }
 
-  /** If the cashier is opened from this place in the client, it shows a special title; "" for none. */
+  /**
+   * The button in the client, such as "homepage_top", that opens the cashier with a special title. With "", the cashier
+   * never has this title.
+   */
   const headerEntry = cloud.settings.define('cashier_header', '')
   cloud.drive(
     'GET /aggregation/home',

@@ -222,8 +222,8 @@ export class Lanes {
     const response = { headersSent: true, statusCode: 0 } as ServerResponse
     const request = new CloudRequest(head as IncomingMessage, response, users)
     const entry = this.entries.find(({ matches }) => matches(request))
-    // Testers can make requests fail on purpose. Only the main process can do that, so it gets all requests until the
-    // testers end it.
+    // Testers can make requests fail on purpose, but only the main process can cause such failures. While any failure
+    // is set, the main process gets all requests.
     if (!entry || server.faults.rules.length > 0) return send({ id, kind: 'forward' })
 
     const body = new LaneBody(id, send)

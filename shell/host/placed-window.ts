@@ -426,8 +426,8 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
   }
 
   /**
-   * The user may have moved or maximised the window. This asks the browser, since the page may have reported a place
-   * that the window only had for a moment.
+   * Called when the user may have moved or maximised the window. The page may have reported a place that the window
+   * only had for a moment, so the browser is asked where the window is now.
    */
   private async followPlace(matcher: WindowMatcher, page: PageState): Promise<void> {
     const seen = await matcher.look(() => matcher === this.matcher && page === this.page)

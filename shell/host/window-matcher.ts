@@ -10,7 +10,7 @@ const SHOW_AGAIN_MS = 1000
 /** For windows without a least size. The user can shrink them as far as the browser allows. */
 export const NO_LIMIT = { width: 0, height: 0 }
 
-/** How a window stands on the desktop. */
+/** The state of a window on the desktop: its place, whether it is visible, maximised, and so on. */
 export interface Standing {
   onScreen: boolean
   inTaskbar: boolean

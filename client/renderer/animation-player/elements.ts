@@ -30,7 +30,7 @@ const MANY = 200
 
 interface Surroundings {
   readonly stage?: Stage
-  /** True if the layer has depth. It has no masks then. */
+  /** True if the layer is drawn in three dimensions. The masks of such layers are ignored. */
   readonly inSpace?: boolean
 }
 

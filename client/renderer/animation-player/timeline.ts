@@ -121,7 +121,7 @@ export abstract class Timeline extends LottieEventer {
     this.draw(frame)
     const whole = Math.trunc(frame)
     if (whole !== this.lastFrame) {
-      // When time runs backwards, a frame counts as reached once the animation has left it.
+      // When the animation plays backwards, the event of a frame is emitted when the animation leaves that frame.
       const reached =
         this.direction > 0 || this.lastFrame === Number.NEGATIVE_INFINITY ? whole : this.lastFrame
       this.lastFrame = whole

@@ -148,7 +148,10 @@ export function getFirstCoupon(
   return coupon && { id: id!, coupon }
 }
 
-/** The price that the user pays. A coupon is used before a discount, and a discount before the plain price. */
+/**
+ * Returns the price with the coupon. If no coupon lowers the price, returns the price with the discount, or the normal
+ * price if there is no discount either.
+ */
 export function priceAfterDiscount(product: SoldProduct, coupons?: ProductCoupons, payType?: string): number {
   const offer = { ...product, ...getProductDiscount(product, payType) }
   // The price is missing if the coupon brings something other than a lower price.

@@ -148,7 +148,7 @@ it('takes the film with the highest resolution from a playlist, and hashes sampl
   })
 })
 
-it('requests a dead link three times, and nothing else', async () => {
+it('requests a dead link three times, and returns no hash for it', async () => {
   const { probe_network_stat, download_type, download_hash } = await probe('/gone')
   expect({ download_type, download_hash }).toEqual({ download_type: 'WEB', download_hash: '' })
   expect(probe_network_stat).toMatchObject({ http_code: '404,404,404', probe_times: 3, http_body_prefix: '' })

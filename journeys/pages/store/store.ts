@@ -5,7 +5,8 @@ import { loginBus } from '../../../client/renderer/store/buses.ts'
 import { store } from '../../../client/renderer/store/index.ts'
 import { SESSION_ENDED } from '../../../client/renderer/store/user/user-session.ts'
 
-// The main window without its screens. A journey reads the store of this page, and calls its functions.
+// A test page that is loaded in place of the main window's page. It has the same store, but no screens. The tests read
+// the store and call its functions.
 startPage({ onSessionEnded: () => store.dispatch.user.logout(SESSION_ENDED) })
 
 declare global {

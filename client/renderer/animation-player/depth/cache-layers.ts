@@ -12,7 +12,7 @@ import { batch3dOf, Planes } from './batch-3d.ts'
 import { giveSpace, Sprite3D, spaceOf } from './objects-3d.ts'
 import { CameraTransform3D, type Size } from './transform-3d.ts'
 
-/** Contains the objects that a camera shows. */
+/** The camera of an animation. It contains the layers that it shows. */
 export class Perspective3D extends Container {
   constructor(size: Size, isNullCamera = true, isOneNodeCamera = true) {
     super()

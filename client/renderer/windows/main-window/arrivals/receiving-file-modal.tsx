@@ -38,8 +38,8 @@ export function ReceivingFileModal({
   const [first] = receivingFile
   const isSingle = fileCount === 1
   /**
-   * The files that the dialog showed when the user opened one of them. The viewer then covers the dialog until new
-   * files arrive.
+   * The list of files at the moment when the user opened one of them. While the list stays the same, the image viewer
+   * covers this dialog. When new files arrive, the dialog comes to the front again.
    */
   const [seen, setSeen] = useState<readonly ReceivedFileEntry[]>()
 
