@@ -8,7 +8,7 @@ export const EBackupType = {
   desktop: 'desktop',
   documents: 'documents',
   downloads: 'downloads',
-  /** Documents that the office programs hand over. */
+  /** Documents that the user edits in office programs. An add-in in these programs sends them to the client. */
   office: 'office',
 } as const
 export type EBackupType = (typeof EBackupType)[keyof typeof EBackupType]

@@ -35,7 +35,7 @@ export const EPreviewFileKind = {
   code: 'program',
 } as const
 
-/** How a file is opened. */
+/** What the user has done with a file: opened it, looked at it as a picture, or played it. */
 export const EFileAction = { VIEW_FILE: 'VIEW_FILE', VIEW_PIC: 'VIEW_PIC', PLAY: 'PLAY' } as const
 export type EFileAction = (typeof EFileAction)[keyof typeof EFileAction]
 

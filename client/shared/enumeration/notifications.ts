@@ -14,7 +14,7 @@ export const NotificationType = {
   unzipError: 'unzipError',
   /** A link or share link was copied. */
   clipboard: 'clipboard',
-  /** Reminds a user who has been away of saved videos. */
+  /** Shows a series of videos that the user has saved, after they haven't used the client for some time. */
   inactiveTransfer: 'inactiveTransfer',
   speedupDownloadFinish: 'speedupDownloadFinish',
   speedupDownloadError: 'speedupDownloadError',

@@ -37,9 +37,9 @@ export type ETaskConflictMode = (typeof ETaskConflictMode)[keyof typeof ETaskCon
 
 /** How the client got a link or torrent that the user wants to save. */
 export const AppSource = {
-  /** A torrent of the drive, opened from a file list. */
+  /** The user has opened a torrent file that is stored in the drive. */
   INSIDE_BT: 0,
-  /** Sent by an outside browser over the command line. */
+  /** The user has clicked a link in another browser, which passed the link to the client. */
   OUTSIDE_BROWSER_LINK: 1,
   INSIDE_BROWSER_LINK: 2,
   OUTSIDE_CLIPBOARD: 3,

@@ -1,4 +1,4 @@
-/** Codes of the database manager. */
+/** Codes for errors of the database manager. */
 export const EDBError = {
   DBM_INIT_ERROR: 'DBM_INIT_ERROR',
   DBM_MKDIR_ERROR: 'DBM_MKDIR_ERROR',
@@ -11,7 +11,7 @@ export const EDBError = {
 } as const
 export type EDBError = (typeof EDBError)[keyof typeof EDBError]
 
-/** Codes of the database threads. */
+/** Codes for errors and exits of the database threads. */
 export const EWorkerError = {
   WORKER_UNINITIALIZED: 'WORKER_UNINITIALIZED',
   WORKER_INIT_ERROR: 'WORKER_INIT_ERROR',

@@ -80,7 +80,7 @@ interface FseError {
   filePath?: string
 }
 
-/** Reads "ENOENT: no such file or directory, open '/a/b'". */
+/** Splits a text such as "ENOENT: no such file or directory, open '/a/b'" into its parts. */
 function parseFseErrStr(text: string): FseError {
   const record: FseError = { oriMsg: text }
   const [errType, operation] = text.split(',')

@@ -60,7 +60,8 @@ function useNotice(): NoticeView | undefined {
       if (payload.type === NotificationType.receivingFile) {
         records = newestFirst((payload.bizParams?.receivingFile ?? []).filter(Boolean))
         entries = await fetchFidListData(records)
-        // Ignore this answer if more files have arrived meanwhile. The answer about all files may already be shown.
+        // More files may have arrived while the details of the received files were loading. A newer notice then shows
+        // all of them, so drop this one.
         if (payload !== latest) return
         if (entries.length === 0) {
           closeNotice()

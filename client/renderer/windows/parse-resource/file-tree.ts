@@ -29,7 +29,7 @@ type FilterType = (typeof FILTERS)[number]['type']
  */
 export class FileTree {
   readonly root: FolderNode = folder('', undefined)
-  /** The files of each kind, by their numbers in the resource. Kinds that don't occur are left out. */
+  /** For each kind of file, the numbers (`file_no`) of the files of this kind. Kinds without files are left out. */
   readonly byType = new Map<FilterType, readonly number[]>()
   private readonly homes = new Map<number, FolderNode>()
 

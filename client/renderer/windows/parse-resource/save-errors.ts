@@ -68,7 +68,8 @@ export function saveErrorText(error: any, isSVip: boolean): string {
   const texts = Object.hasOwn(TEXTS, String(code)) ? TEXTS[code] : undefined
   if (texts) return (isSVip && texts[1]) || texts[0]
   if (error instanceof ParseTaskError) return error.message
-  // Other errors contain no text for users, except the error of a request that got no answer.
+  // For an error that isn't in `TEXTS`, show a general message. Only the error of a request that got no answer contains
+  // a text for users.
   return (code === 'NET_ERROR' && error.tips) || '保存失败'
 }
 

@@ -10,7 +10,7 @@ interface SaveProgressProps {
   readonly className: string
 }
 
-/** A progress bar in place of the clicked button. It follows the number with a short delay. */
+/** A progress bar in place of the clicked button. When `progress` changes, the bar moves smoothly to the new value. */
 export function SaveProgress({ progress, className }: SaveProgressProps) {
   const rate = Math.round(Math.min(100, Math.max(0, progress)) * 10) / 10
   const [shown, setShown] = useState(0)

@@ -48,7 +48,7 @@ export interface HeaderConfig {
   readonly subtitle?: string
   readonly closeImg?: string
   readonly entry?: readonly string[]
-  /** The membership tiers for which they are shown; undefined for all. */
+  /** The membership tiers for which this header was written; undefined for all tiers. */
   readonly vipTypes?: readonly string[]
 }
 

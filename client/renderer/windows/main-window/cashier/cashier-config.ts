@@ -92,8 +92,8 @@ export function setEntry(name: string, logEntry = name): void {
 }
 
 /**
- * Replaces the default options by those of the window that contains the cashier. A scene is the name of a list of
- * products. If it is "", the cashier doesn't offer these products.
+ * Sets options that replace the cashier's default ones. `diskScene` and `fastScene` are names of product lists at the
+ * service. If one of them is "", the cashier doesn't offer the products of that list.
  */
 export function setExtraParams(params: ExtraParams): void {
   extra = { ...extra, ...params }

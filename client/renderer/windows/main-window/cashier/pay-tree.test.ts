@@ -173,7 +173,7 @@ it('notices a payment while the cashier closes, but starts no further checks', a
   expect(steps).toEqual(['created a', 'paid a', 'created a'])
 })
 
-it('repeats a failed order once immediately, and again when the user selects it', async () => {
+it('repeats a failed order once immediately, and again when the user selects the same product again', async () => {
   const { select, orders, steps, code } = startShop()
   select('a')
   await orders[0]!.fail(33005)
@@ -202,7 +202,7 @@ it('removes the QR code of a failed payment, and still accepts payments for othe
   expect(steps).toEqual(['created a', 'created b', 'failed b', 'created b', 'paid a'])
 })
 
-it('stops checking an order for fast transfers after its payment has failed', async () => {
+it('after the payment for a fast-transfer membership has failed, its order is not checked again', async () => {
   const { select, orders, checks, steps } = startShop()
   select('a', { isFast: true })
   await orders[0]!.answer(order('1'))

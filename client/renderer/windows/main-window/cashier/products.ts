@@ -178,7 +178,10 @@ function isHigherLever(period = '', other: string): boolean {
   return period !== '' && PERIOD_ORDER.indexOf(period) > PERIOD_ORDER.indexOf(other)
 }
 
-/** Subtracts, and keeps one decimal. Tiny errors are rounded away before: 0.7 − 0.4 isn't exactly 0.3. */
+/**
+ * Returns `a - b` with one decimal; further decimals are cut off. JavaScript computes 0.7 - 0.4 as 0.29999999999999993,
+ * so the result is rounded before the cut. Otherwise it would be 0.2.
+ */
 export function safeMinus(a: number, b: number): number {
   return Math.trunc(Number(((a - b) * 10).toFixed(6))) / 10
 }

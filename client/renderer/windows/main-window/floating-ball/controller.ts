@@ -13,7 +13,10 @@ const LONGEST_WAIT_MS = 5000
 export const floatingWindowController = {
   inited: false,
   enable: true,
-  /** Resolves when the first list of files is drawn; null until the ball is first opened. */
+  /**
+   * Resolves when the main window has drawn its first list of files, or after a few seconds at the latest. The floating
+   * ball appears only then. Null until the ball is first needed.
+   */
   firstList: null as Promise<void> | null,
 
   open(user: UserState | undefined): void {

@@ -6,7 +6,10 @@ import type { Capability } from '../capability.ts'
 import { floatingWindowController } from './controller.ts'
 import { createTaskSummary } from './task-summary.ts'
 
-/** The pause between two updates of the ball. More updates would show nothing new: the engine reports no faster. */
+/**
+ * The pause between two updates of the floating ball, a small window that shows the running transfers. A shorter pause
+ * would be useless, since transfers don't report their progress more often.
+ */
 const TICK_MS = 150
 
 const summarise = createTaskSummary()

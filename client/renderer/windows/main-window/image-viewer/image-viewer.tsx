@@ -18,7 +18,10 @@ import { fetchPreviewRecords, forgetPreviewRecord, getPreviewRecord } from './pr
 import { ToolIcon } from './tool-icon.tsx'
 import { reportClick, ViewerToolbar } from './viewer-toolbar.tsx'
 
-/** The colour of white under the viewer's dark layer. The edge of the window gets this colour, too. */
+/**
+ * The dark grey that white becomes behind the viewer's half-transparent background. The edge of the window has the same
+ * colour while the viewer is open.
+ */
 const DIMMED = '#383838'
 
 /** After the last picture was deleted, the message that none is left comes this much later. */

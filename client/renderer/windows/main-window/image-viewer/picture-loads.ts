@@ -23,7 +23,7 @@ export class PictureLoads {
     for (const [address, image] of this.images) {
       if (!near.includes(address)) this.giveUp(address, image)
     }
-    // Loads the next picture first.
+    // Load the shown picture first, then the pictures after it, then those before it.
     const behind = Math.min(index, BEHIND)
     for (const address of [...near.slice(behind), ...near.slice(0, behind).reverse()]) {
       if (!address || this.images.has(address)) continue

@@ -30,7 +30,8 @@ export function HomeLayout() {
     void dispatch.sys.initAll()
   }, [])
 
-  // Starts before the effects of the screens run, since a screen may ask for a prompt at once.
+  // `popoverManager` opens the dialogs and guides that the client shows by itself. It must start before the effects of
+  // the screens run, since a screen may request such a dialog at once.
   useLayoutEffect(() => {
     popoverManager.init()
     return () => popoverManager.destroy()

@@ -132,7 +132,10 @@ export function nameInPlace(record: DriveFile, name: string, askAgain: () => voi
   naming = renameFile(record, name, successText).then(isOver => (isOver ? forgetNew(record) : askAgain()))
 }
 
-/** From now on, analytics count a new name as a renaming, even if the folder still has its default name. */
+/**
+ * From now on, the folder no longer counts as new. When the user changes its name, the message says that it was
+ * renamed, not that it was created.
+ */
 export function forgetNew({ fid }: DriveFile): void {
   unnamed.delete(fid)
 }

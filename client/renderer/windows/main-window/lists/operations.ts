@@ -45,8 +45,8 @@ const isSingle = ({ length }: readonly DriveFile[]) => length === 1
 export type Operations = { readonly [Key in MenuCommand]?: Operation }
 
 /**
- * The operations on files that all lists share. Features of the window add further ones. Every menu that names an
- * operation shows it.
+ * The operations on files that all lists have in common. Other features of the window add their own operations to
+ * these.
  */
 export const operations: Operations = {
   open: {

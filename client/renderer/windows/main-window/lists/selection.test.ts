@@ -68,7 +68,7 @@ it.each([
   expect(moveCursor(rows, before, step, extend).keys.join('')).toBe(keys)
 })
 
-it('a selection rectangle keeps the selected rows, and may reach beyond the list', () => {
+it('a selection rectangle adds its rows to those selected before, and may reach beyond the ends of the list', () => {
   expect(selectBetween(rows, 3, 9, ['a', 'd'])).toEqual(['a', 'd', 'e'])
   expect(selectBetween(rows, -2, 0, [])).toEqual(['a'])
   expect(selectBetween(rows, 7, 6, [])).toEqual([])

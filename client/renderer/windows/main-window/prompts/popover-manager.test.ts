@@ -65,7 +65,7 @@ it('prompts do not wait for guides that do not exist', async () => {
   expect(opened).toEqual(['version_update', 'share_list'])
 })
 
-it('shows a prompt at most three times a day, and again a month later', async () => {
+it('shows a prompt at most three times a day, and starts counting again on another date', async () => {
   const showOnce = async () => {
     ask('add_shortcut')
     await wait()

@@ -107,7 +107,8 @@ export class PopoverManager {
       const { name, modalProps, bizLevel } = request
       if (name === 'newpeoplleend') {
         if (this.popoverList.length === 0 && !request.isHandedOver) {
-          // The service has no guides for new users in this window. Drop the request, since no guide would ever end it.
+          // The guides for new users were requested, but the service has none for this window. Drop the request. It
+          // would only end when a guide closes, and other prompts would wait for that forever.
           this.task = this.task.filter(other => other !== request)
           continue
         }

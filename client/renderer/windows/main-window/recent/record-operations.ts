@@ -90,7 +90,10 @@ const isTooManyToShare = (row: DriveFile) => {
   return total_files > files.length && total_files > MOST_TO_SHARE
 }
 
-/** Operations on records, which replace those on files. */
+/**
+ * Operations on the entries of the recent page. An entry can contain several files, so the list of entries uses these
+ * operations instead of those on single files.
+ */
 export const recordOperations: ListDescription['operations'] = {
   open: {
     takesRows: true,

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readHotQueries } from './hot-queries.ts'
 
-it('suggests only queries that have all fields, in the configured order, and uses the configured hint', () => {
+it('leaves out suggested searches without a position, sorts the others, and reads the hint of the search field', () => {
   const items = [
     { sn: 2, label: '二', value: 'b' },
     { sn: 1, label: '一', value: 'a' },

@@ -110,7 +110,10 @@ export const shareModel = defineModel({
     let seen = ''
     /** The text for which a request to the service is running. */
     let asked = ''
-    /** How many links and how many folders were requested so far. Only the answer to the latest request is used. */
+    /**
+     * `link` is the number of the latest request for a copied link, and `view` that of the latest request for a folder.
+     * Answers to earlier requests are ignored.
+     */
     let link = 0
     let view = 0
 
@@ -304,7 +307,8 @@ async function loadAll(about: DetailRequest): Promise<Pages> {
     const found = filesOf(pages)
     if (found.length >= Math.max(...totals) && Math.min(...totals) === _total) return pages
     const seen = found.map(({ fid }) => fid).join()
-    // Stop if the same files came again: the service may count more files than it lists.
+    // The service may report more files than it lists. If two attempts in a row bring the same files, these are all
+    // files of the folder.
     if (seen === before) return pages
     before = seen
   }

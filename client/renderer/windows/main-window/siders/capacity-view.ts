@@ -12,8 +12,8 @@ interface CapacityView {
   readonly state: 'error' | 'warning' | 'medium' | ''
   readonly text: string
   /**
-   * How full the drive is, in three steps for analytics. The steps have other limits in reports on clicks
-   * (`clickLevel`) than in reports that the bar was shown.
+   * How full the drive is, from 1 to 3, for analytics. `clickLevel` is reported when the user clicks the bar, and
+   * `exposedLevel` when the bar appears. Each of them has its own limits between the three steps.
    */
   readonly clickLevel: 1 | 2 | 3
   readonly exposedLevel: 1 | 2 | 3

@@ -9,7 +9,8 @@ export function uploadTargetOf(
 ): Pick<UploadTarget, 'pFid'> & { readonly isDefault: boolean } {
   const { type, fid } = parseListPath(pathname)
   const isSubList = type === EListType.RECENT_SUBTYPE
-  // The address of a recent entry or of a series also ends with an id, but not with the id of a folder.
+  // The id at the end of the address can also belong to an entry or a series of the recent page. These aren't folders,
+  // so nothing can be uploaded into them.
   const isFolder =
     type === EListType.ALL || (isSubList && getRecentSubRequest(pathname).subRequestType === 'folder')
   const pFid = (isFolder && fid) || '0'

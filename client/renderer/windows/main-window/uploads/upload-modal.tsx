@@ -126,7 +126,8 @@ function useStillThere(where: readonly { readonly fid: string }[], visible: bool
       isCurrent = false
     }
   }, [where, visible])
-  // `gone` may still name a folder that was set earlier. This says nothing about the folder that is set now.
+  // `gone` is the upload folder that was found to be missing. If the user has set another folder since then, that one
+  // counts as present until it has been checked.
   return gone !== where
 }
 
