@@ -70,7 +70,7 @@ const shown = (): Promise<Shown> =>
     price: Number(document.querySelector('.pay-amount')!.textContent),
   }))
 
-/** The order that the code on the screen leads to. */
+/** Scans the payment code on the screen like a phone, and returns the order that this code pays. */
 async function scannedOrder(): Promise<Shown | undefined> {
   const url = await scan(main, '.pay-code')
   const orders: Order[] = (await running.cloud.steer.get('/orders')).body
@@ -119,8 +119,8 @@ it(`the payment code always belongs to the chosen product, whatever the service 
   }
 
   await running.cloud.steer.post('/settings', { order_life: 300_000 })
-  // Orders are now valid for longer, and those that had just expired are valid again. Closing the cashier drops them,
-  // so that the next test gets new orders.
+  // From now on orders are valid for longer, even the old ones. The cashier forgets its old orders when it closes, so
+  // the next test gets a new order.
   await cashier.close()
 })
 

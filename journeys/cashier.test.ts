@@ -159,7 +159,7 @@ it('a user who pays after closing the cashier is a member when the window is use
   await main.waitForSelector('.pc-member-entrance.keep-zvip')
 })
 
-it('sells memberships for fast transfers when a page opens the cashier for them', async () => {
+it('a page can open the cashier with the memberships for fast transfers, and the user can buy one', async () => {
   await main.evaluate(() => {
     location.href = '/journeys/pages/cashier/index.html'
   })

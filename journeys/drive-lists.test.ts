@@ -66,7 +66,8 @@ async function drag(from: string, to: string, taken = `${to}.on-move-drop`): Pro
     return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
   })
   await main.mouse.move(x, y, { steps: 8 })
-  // The browser needs two moves: the first one enters the element, and the next one passes over it.
+  // The browser allows a drop only after the pointer has moved twice over the target. The first move only enters the
+  // target.
   await main.mouse.move(x + 2, y)
   await main.waitForSelector(taken)
   await main.mouse.up()
@@ -385,7 +386,8 @@ describe('changing files in a list', () => {
     await until('the name', isInView)
     const scrolled = () => main.$eval('.list-body', ({ scrollTop }) => scrollTop)
     expect(await scrolled()).toBeGreaterThan(0)
-    // Without waiting for the event, the new files could come before the list knows of the scrolling.
+    // The list notices by the "scroll" event that the user has scrolled. Wait for this event, so that no new files
+    // arrive before it.
     await main.$eval('.list-body', async body => {
       const hasScrolled = new Promise(done => body.addEventListener('scroll', done, { once: true }))
       body.scrollTo(0, 0)

@@ -169,7 +169,7 @@ it('shows what other devices change in the open folder', async () => {
   expect(await state()).toMatchObject({ list: 0, error: { page: 1 } })
 })
 
-it('keeps its rows during network errors, and continues afterwards', async () => {
+it('a list keeps its files during network errors, and loads the next page afterwards', async () => {
   const fid = fidOf('/杂物间/气象站日志')
   await open('all', fid)
   await fault('/1/clouddrive/file/sort', { drop: 'before' }, 0)

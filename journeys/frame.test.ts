@@ -31,7 +31,7 @@ afterAll(() => test?.close())
 const press = (text: string) => page.locator(`button::-p-text(${text})`).click()
 
 interface Seen {
-  /** Distances from the window's edges, and the size. */
+  /** How far the element is from each edge of the window, and how large it is, in px. */
   readonly left: number
   readonly top: number
   readonly right: number

@@ -80,7 +80,8 @@ it('opens a child window with its start data, and passes messages between window
   expect(await child.evaluate(() => location.search)).toBe('?tab=about')
   expect(await child.evaluate(() => navigator.userAgent)).toMatch(/ Channel\/\S+ AppVersion\/1\.8\.8$/)
 
-  // There is only one such window. It shows the page that was requested last, and keeps its start data.
+  // There is only one settings window. If it is opened again, it shows the newly requested page, but keeps the
+  // `initData` of the first request.
   for (const tab of ['update', 'about']) {
     await open({ tab }, 'never arrives')
     await until(tab, () => child.evaluate(tab => location.search.endsWith(tab), tab))
@@ -204,7 +205,7 @@ it('the client can quit while a database query runs endlessly', async () => {
   expect(await readIds(again)).toHaveLength(50_002)
 })
 
-it('a second start shows the main window unless it only saves a link, and finds files relative to its own folder', async () => {
+it('a second start shows the main window unless it only saves a link, and accepts files by a relative path', async () => {
   const main = await running.page(MAIN)
   const changes = () => heard(main, 'biz:mainVisibilityChange')
   const secondStart = async (...args: string[]) => {

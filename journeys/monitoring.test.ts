@@ -50,7 +50,7 @@ const fail = (page: Page, message: string) =>
     dispatchEvent(new ErrorEvent('error', { error, message }))
   }, message)
 
-/** Asks the main process, as a page does. */
+/** Calls a method of the main process, as a page does. */
 async function ask(method: BridgeMethod, request: object): Promise<void> {
   const packet = [FROM_PAGE.call, 'journey', method, encode([request])].join(FIELD_END)
   await main.evaluate(packet => shellHost!.send(packet), packet)

@@ -48,7 +48,7 @@ it('never sends its token to another program that uses the port after the cloud 
   })
   await page.waitForSelector('main[inert]')
   await new Promise<void>(done => thief.listen(Number(new URL(address).port), '127.0.0.1', done))
-  // In this time, the page would send at least one more request.
+  // If the page still sent requests, at least one of them would arrive in this time.
   await new Promise(done => setTimeout(done, 2500))
   const closed = new Promise(done => thief.close(done))
   thief.closeAllConnections()

@@ -146,7 +146,7 @@ it('a film whose pictures cannot be played shows a message', async () => {
   await player.click('[title="关闭"]')
 })
 
-it('a list of addresses that is named like a film is not played, and none of them is requested', async () => {
+it('a playlist that is named like a film is not played, and no address in it is requested', async () => {
   const asked: string[] = []
   const place = createServer((request, response) => {
     asked.push(request.url!)

@@ -215,8 +215,8 @@ describe('the list of recent files', () => {
   })
 })
 
-describe('the list of recent files in trouble', () => {
-  it('leaves out deleted files, and entries that have no other files', async () => {
+describe('the list of recent files after deletions, late answers and failed requests', () => {
+  it('leaves out deleted files, and entries whose files are all deleted', async () => {
     const fids = [await put('/随手/留下.txt'), await put('/随手/删去.txt')]
     recent().add(UID, 'UNZIP', fids)
     await openRecent()
@@ -229,7 +229,7 @@ describe('the list of recent files in trouble', () => {
     expect((await rows())[0]).not.toContain('留下.txt')
   })
 
-  it('shows the files of the last click, even if an earlier answer comes later', async () => {
+  it('shows the files of the type that was clicked last, even if the answer to an earlier click comes later', async () => {
     await openRecent()
     await fault(RECORDS, { held: true })
     await main.locator('.simple-menu-item::-p-text(视频)').click()
@@ -242,7 +242,8 @@ describe('the list of recent files in trouble', () => {
   })
 
   it('shows an empty list after an answer without entries, but an error after a failure', async () => {
-    // The side bar sends the same request as the list, so the fault applies to every request.
+    // The side bar sends the same request as the list, and could use up a fault that applies only once. So this fault
+    // applies to every request.
     await fault(RECORDS, { body: '{"status":200,"code":0,"message":"ok","data":{},"metadata":{}}' }, 0)
     await openRecent()
     await main.locator('::-p-text(近期没有该类文件)').wait()
@@ -302,7 +303,7 @@ describe('pictures by date', () => {
     }
   })
 
-  it('the list of pictures can show only those from one program', async () => {
+  it('the user can filter the pictures by the program that they come from', async () => {
     await openList(main, '/list/img')
     await main.locator('.timeline-source-item::-p-text(QQ)').click()
     await until('the pictures', () =>

@@ -146,7 +146,7 @@ it('a copied link opens a window, and a refused save shows the reason and offers
   await main.waitForSelector('.kit-dialog ::-p-text(会员)')
 })
 
-it('a double click opens twenty of many links, and keeps the others in the field', async () => {
+it('a double click on the confirm button opens only the first twenty links, and leaves the others in the text field', async () => {
   await main.reload()
   const urls = Array.from({ length: 45 }, (_, index) => `http://127.0.0.1:1/${index}.mp4`)
   await type(urls.join('\n'), 2)

@@ -149,7 +149,8 @@ it('searches the web', async () => {
 })
 
 it('offers to search the web as soon as the service allows it, even while the panel is open', async () => {
-  // Right after the start, the client doesn't know yet what the service allows.
+  // Put the client into its state right after the start, when it doesn't know yet whether the service allows searching
+  // the web.
   await main.evaluate(() => store.dispatch.user.updateUserInfo({ abResUserMapData: undefined as never }))
   const search = await openSearch(main)
   await search.waitForFunction(() => !document.querySelector('.asso-tabs-tab'))

@@ -139,7 +139,8 @@ it('if one link cannot hold all files, the user can move them into a folder or s
   const fid = makeFolder('很多文件', names)
   const shareAll = async (answer: string) => {
     await openFolder(main, fid)
-    // The files may still be selected from the last time.
+    // If the files are still selected from the last time, a click would deselect them. So click only if they aren't
+    // selected.
     if (!(await main.$('.tr-header .checked'))) await main.locator('.tr-header .check-btn').click()
     await main.waitForSelector('.tr-header .checked')
     await main.locator('.operate-button-default-btn::-p-text(分享)').click()

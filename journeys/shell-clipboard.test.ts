@@ -16,7 +16,8 @@ it('notices what another program copies, even after a restart of the browser', a
   const copied = async (text: string) => {
     await other.shell.clipboard.writeText(text)
     await until('the text', async () => (await clipboard.readText()) === text)
-    // Copies the next text only when no report of the first text can still come.
+    // The report about the first text may come late. Wait for it, so that it isn't taken for the report about the
+    // second text.
     await wait(500)
     const before = changes
     await other.shell.clipboard.writeText(`${text} more`)

@@ -220,7 +220,7 @@ it('a window does not grow on a screen with a scale of 1.05', async context => {
     await window.setFullScreen(false)
     await window.hide()
     await window.show()
-    // Wait until the page has reported its place.
+    // The page reports the position and size of its window a moment later. Wait for this report.
     await new Promise(done => setTimeout(done, 500))
     expect(window.bounds()).toEqual(place)
   }

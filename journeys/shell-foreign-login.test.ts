@@ -68,7 +68,8 @@ it.each([
 ])(
   'only the service itself can send requests with the login: a site that $why',
   async ({ first, act, login }) => {
-    // No test tools control this page. Otherwise the browser would hold back each window that a site opens.
+    // This test doesn't control the page. Otherwise each window that the page opens would stay empty, and never send
+    // its request.
     await test.shell.windows.openForeign(first())
     await until('the request', () => asked.has(act))
     expect(asked.get(act)).toBe(login)

@@ -103,7 +103,8 @@ it('a new window covers no other before it has its place and its content', async
   await test.open({ x: 150, y: 150, width: 200, height: 150, ...red })
   await isSeen('ff0000', 200, 200)
   const colors = await first()
-  // If a page takes too long to paint, its window is shown before that. So a slow run isn't checked.
+  // The shell waits only for a limited time until a page has painted, and then shows its window anyway. So the colours
+  // are checked only if the window has appeared quickly.
   if (performance.now() - start < 3000) expect(colors).toEqual(['00ff00', 'ff0000'])
 })
 

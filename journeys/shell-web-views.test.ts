@@ -173,8 +173,8 @@ it('shows a window that the site has opened, answers its dialogs and reads its c
         await window.attach(next)
       })
     })
-    // This link gives the new page no access to the page that opened it. Otherwise the tools of this test would hold
-    // the new page back.
+    // If the new page had access to the page that opens it, it would stay empty, since this test controls the opening
+    // page. This link gives no such access.
     await view.run('document.getElementById("next").click()')
     const next = await opened
     next.on('dialog', ({ kind, text, preset, answer }) => answer(true, `${kind} ${text} ${preset}`))
@@ -266,8 +266,8 @@ it('never sends the login to another program on this machine', async () => {
   const asked: string[] = []
   const thief = createServer(({ headers }, reply) => {
     asked.push(headers.cookie ?? '')
-    // The client must not show this page. Otherwise the page would load itself again, and this request would contain
-    // the user's cookies.
+    // The client must refuse to show this page. If the client showed it, this script would load the page again, to get
+    // the user's cookies with the second request.
     reply.end('<script>location.reload()</script>')
   })
   await new Promise<void>(done => thief.listen(0, '127.0.0.1', done))
@@ -281,7 +281,8 @@ it('never sends the login to another program on this machine', async () => {
 })
 
 it('does not let a site fill the screen, open many windows or start downloads without a click', async () => {
-  // No test tools control this shell yet. Otherwise the browser would hold back each window that a site opens.
+  // This test needs a new shell whose sites it doesn't control yet. While a test controls a site, each window that the
+  // site opens stays empty.
   await using fresh = await startShellForTest({ network: { cookieHosts: [] } })
   const { shell } = fresh
   const led = vi.spyOn(shell.system, 'openExternal').mockResolvedValue(undefined)
@@ -345,7 +346,7 @@ it('opens no address that is so long that it would block all windows', async () 
   for (const window of opened) await window.destroy()
 })
 
-it('a click beside a site does not allow the site to fill the screen', async () => {
+it('a site cannot fill the screen after the user has clicked only on the window around it', async () => {
   const window = await test.shell.windows.openForeign(`${address}eager`)
   const filled = vi.spyOn(window, 'setFullScreen')
   const frame = await test.page(window)

@@ -48,7 +48,7 @@ it('delivers messages to a hidden window in their order, even when one is large'
   await window.destroy()
 })
 
-it('disables the keys of a browser, even when a text field stops all key events', async () => {
+it('disables F5 and other shortcuts of the browser, even in a text field that stops all key events', async () => {
   const { window, page } = await test.open()
   await page.evaluate(() => {
     const field = document.createElement('input')
@@ -99,8 +99,9 @@ it('a maximised window is still maximised after it was hidden or minimised', asy
 it('lets the user resize a window by its edges, down to its smallest size', async () => {
   const size = { width: 700, height: 500 }
   const drawn = async (page: Page, right: number, down: number) => {
-    // The page gets the new size of its window first, and its own new size later. So wait until both sizes differ by
-    // the same number of pixels in width and in height.
+    // After a resize, the page knows the new outer size of the window before its own inner size. The window's edge is
+    // equally wide on all sides. So both sizes are up to date when they differ by the same number of pixels in width
+    // and in height.
     const corner = await until('its corner', () =>
       page.evaluate(() => {
         const isSettled = outerWidth - innerWidth === outerHeight - innerHeight

@@ -127,8 +127,8 @@ it('accepts login tickets only from the sign-in pages', async () => {
   expect(sms.url()).not.toContain('/cas/')
   await sms.evaluate(word => console.info(`VemloAPI@${word}`), word)
   await sms.evaluate(word => postMessage(word, '*'), word)
-  // The client takes no ticket from the messenger's page while the page contains a frame of another host. Without that
-  // frame, the client sends the page's ticket to the service, which refuses it.
+  // A frame of another host in the messenger's page could send a false ticket. So the client must ignore all tickets
+  // while the page contains such a frame. Without the frame, the client must send the ticket to the service.
   const messenger = await ways.messengerPage()
   const scan = () => messenger.evaluate(() => console.log('VemloAPI@Ticketnone'))
   const page = await messenger.evaluate(async address => {

@@ -119,7 +119,8 @@ it('says in one sentence that the data folder cannot be used', async () => {
   expect(await exit).toEqual([1, null])
   expect(said()).toMatch(/^The data folder .+ can't be used: ENOTDIR.+--data\.\n$/)
 
-  // Starts the client without the start command. The folder may disappear after that command has checked it.
+  // The data folder may disappear after the start command has checked it. So the client itself must report this
+  // problem, too, and is started here without the command.
   const alone = spawn(process.execPath, [
     join(root, 'client/main/index.ts'),
     ...['--data', file, '--pages', dataDir],

@@ -76,8 +76,8 @@ async function noticeSays(text: string): Promise<void> {
 }
 
 /**
- * Pastes two files. One of them, `gone`, has just been deleted. A test can't put files on the clipboard. So it drops
- * them on the page, and then sends them to the page in a paste event.
+ * Pastes two files, of which `gone` has just been deleted. A test can't put files on the clipboard. So it drops them on
+ * the page, and turns the drop into a paste event.
  */
 async function paste(path: string, gone: string): Promise<void> {
   // The pointer must not be over a folder. Otherwise the files would be uploaded into that folder.
@@ -227,7 +227,7 @@ it('a full drive is reported in a notice, and the cashier offers more space', as
 
 const DIALOG = '.search-fast-download-quota-modal .kit-dialog'
 
-it("the service's page on fast downloads can open the cashier, and nothing else", async () => {
+it("the service's page in the dialog about fast downloads can open the cashier, but a message from elsewhere can't", async () => {
   await main.evaluate(() => store.dispatch.modal.openModalImmediately({ name: 'search_fast_download_quota' }))
   const quota = await until('the page', () =>
     main.frames().find(frame => frame.url().includes('/pages/fast-quota')),
@@ -259,7 +259,7 @@ it('an uploaded folder appears in the list even if one of its files fails', asyn
   await noticeSays('上传失败')
 })
 
-it('asks for each upload that other windows request, one after the other', async () => {
+it('asks the user about each upload that another window has requested, one after the other', async () => {
   const names = ['别处一.txt', '别处二.txt']
   const packets = names.map(name => {
     const payload = { isDefault: true, filePaths: [join(folder, name)], source: 'upload_menu' }

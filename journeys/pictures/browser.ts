@@ -8,7 +8,10 @@ import { until } from '../support/until.ts'
 /** Selects the site in the visible tab. Hidden tabs contain the same buttons. */
 const SHOWN = '.site-view:not([inert])'
 
-/** The in-app browser: with one tab and with many, with errors and with questions. */
+/**
+ * Takes pictures of the in-app browser: with search results, bookmarks, the history, many tabs, and a site that can't
+ * be loaded.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, client, cloud } = running

@@ -59,8 +59,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.code-cover')
   await save(main, 'agreement')
   await close()
-  // The operator can choose one of the buttons that open the cashier. After a click on it, the cashier has a special
-  // title.
+  // The service can give the cashier a special title for users who open it with a certain button, such as
+  // "homepage_top".
   await cloud.steer.post('/settings', { cashier_header: 'homepage_top' })
   await open(main)
   await main.waitForSelector('.custom-header')

@@ -5,7 +5,10 @@ import { folderHash, goTo, startSignedIn } from '../support/main-window.ts'
 
 const UID = '1001'
 
-/** The dialogs of the drive's lists, the recycle bin and the saved files: full, empty and in trouble. */
+/**
+ * Takes pictures of the dialogs for files in the drive, of the picture viewer, of the recycle bin, and of the saved
+ * files.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, cloud } = running

@@ -14,7 +14,10 @@ import { picturesOf } from '../support/save-picture.ts'
 const UID = '1001'
 const MIB = 1024 ** 2
 
-/** Uploads in the drive's lists; dialogs and cards about transfers; notices on the desktop. */
+/**
+ * Takes pictures of the ways to upload files, of the dialogs and cards about transfers, and of the notices on the
+ * desktop.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   const local = await mkdtemp(join(tmpdir(), 'pictures-notices-'))
   const file = join(local, '2026年第一季度经营分析报告（终稿）给董事会审阅.pptx')

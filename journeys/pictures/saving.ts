@@ -4,7 +4,9 @@ import { startSignedIn } from '../support/main-window.ts'
 import { picturesOf } from '../support/save-picture.ts'
 import { until } from '../support/until.ts'
 
-/** The window that saves a link or torrent in each of its states, and the dialog for new links. */
+/**
+ * Takes pictures of the dialog for new links, and of the window that then shows the files behind a link and saves them.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, client, cloud } = running

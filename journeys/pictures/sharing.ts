@@ -5,7 +5,10 @@ import { goTo, startSignedIn } from '../support/main-window.ts'
 
 const UID = '1001'
 
-/** Creating links, the shares of others, and the user's own shares: full, empty, loading and in trouble. */
+/**
+ * Takes pictures of the dialogs for sharing files, of a share that the user has received, and of the list of the user's
+ * own shares.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, cloud } = running

@@ -34,7 +34,7 @@ async function headersSentTo(host: string, headers = {}) {
   return { origin, referer }
 }
 
-it('requests to the service name its web site as their origin, unless they already have an origin', async () => {
+it('requests to the service get an "Origin" header with the address of its web site, unless they already have one', async () => {
   const site = `http://pan.localhost:${port}`
   expect(await headersSentTo('drive')).toEqual({ origin: site, referer: site })
   expect(await headersSentTo('drive', { Origin: 'https://a.test' })).toEqual({ origin: 'https://a.test' })

@@ -2,7 +2,10 @@ import type { SignedInClient } from './main-window.ts'
 import { scan } from './phone.ts'
 import { until } from './until.ts'
 
-/** The cashier of the main window, and the phone that pays. */
+/**
+ * Lets a test buy memberships. It uses the cashier, which is the payment dialog of the main window, and pays like a
+ * phone that scans the payment code.
+ */
 export function cashierOf({ main, cloud }: SignedInClient) {
   const isClosed = () => main.waitForSelector('.cashier', { hidden: true })
   /** Scans the payment code until it leads to a page with all of these texts, and returns the address of this page. */
@@ -32,7 +35,10 @@ export function cashierOf({ main, cloud }: SignedInClient) {
         const url = await scanned(...texts)
         return url === before ? undefined : url
       }),
-    /** A button on the page that the code leads to. */
+    /**
+     * Presses a button on the payment page that a phone opens by scanning the payment code. `url` is the address of
+     * this page.
+     */
     press: (url: string, result: 'pay' | 'fail' | 'expire') =>
       cloud.guest.send('POST', url, { body: `result=${result}` }),
   }

@@ -2,8 +2,8 @@ import { open } from 'node:fs/promises'
 import { workerData } from 'node:worker_threads'
 
 /**
- * Opens files of this machine. The first `lives` threads that open a file for hashing end at once, as if they had
- * crashed.
+ * Makes threads crash that compute the hash of a file: each of them ends as soon as it opens the file. `lives` contains
+ * how many threads will still crash.
  */
 export function openFilePort(lives: Int32Array) {
   return {

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { entryNamed, openedOver } from './dialogs.ts'
 
-/** Holds files and folders of this computer over an element, as the desktop's file manager does. */
+/** Drags files and folders of this computer over an element, without dropping them yet. */
 export async function holdOver(page: Page, selector: string, paths: readonly string[]) {
   const session = await page.createCDPSession()
   const place = await page.locator(selector).waitHandle()

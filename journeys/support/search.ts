@@ -11,7 +11,7 @@ export async function openSearch(main: Page): Promise<Frame> {
   })
 }
 
-/** The address of the page that the browser shows, ready to be changed. */
+/** Clicks on the browser's address bar. Returns the panel that opens there, in which the user can edit the address. */
 export async function openAddress(browser: Page): Promise<Frame> {
   await browser.locator('.address-bar').click()
   return until('the search', async () => {

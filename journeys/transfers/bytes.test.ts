@@ -132,7 +132,10 @@ describe('an upload of a large file', () => {
   const PARTS = 11
   const PARTS_AT_ONCE = 3
 
-  /** Stops after some parts. Resolves with what the engine would have stored. */
+  /**
+   * Pauses an upload after this many parts. Resolves with the hash state that the client stores to continue the upload
+   * later.
+   */
   async function pauseUpload(file: LocalFile, announced: Announced, parts: number): Promise<HashCheckpoint> {
     const pause = new AbortController()
     let stored: HashCheckpoint | undefined
@@ -156,7 +159,7 @@ describe('an upload of a large file', () => {
       why: 'only the newest hash state',
       keep: (checkpoint: HashCheckpoint) => ({ ...checkpoint, hashMap: checkpoint.hashMap.slice(-1) }),
     },
-  ])('sends only the missing parts after a pause that has stored $why', async ({ keep, why }) => {
+  ])('sends only the missing parts when it continues after a pause with $why', async ({ keep, why }) => {
     const file = localFile(`${why}.bin`, noise(length, why))
     const announced = await uploader.announce('parts', file.name, { length })
     const hashCheckpoint = keep(await pauseUpload(file, announced, 3))

@@ -35,7 +35,8 @@ it('the command line uploads a file, continues after a failure, and downloads th
     expect((await Promise.all(both)).sort()).toEqual([0, 1])
     expect(await run('down', '/papers/report.txt', '--to', join(folder, 'down'))).toBe(0)
     expect(await readFile(join(folder, 'down/report.txt'), 'utf8')).toBe('the whole report')
-    // A missing file must be a failure. Otherwise a script would delete a file that it believes to be saved.
+    // The command must fail if one of the files doesn't exist. Otherwise a script could believe that the drive has all
+    // files, and delete the user's own copies.
     expect(await run('up', path, join(folder, 'report.tx'))).toBe(1)
     expect(said).toContain('report.tx: 本地文件不存在')
   } finally {

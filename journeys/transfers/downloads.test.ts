@@ -153,7 +153,7 @@ describe('downloads from the drive', () => {
     expect(event).toMatchObject({ flow: { used: 3 * 1024 } })
   })
 
-  it('the download of a folder fails when a login page of the network comes in place of its list', async () => {
+  it('the download of a folder fails when the network answers with a login page instead of the list of files', async () => {
     await put('/album/page.txt', { content: 'page', count: 3 })
     await fault('/1/clouddrive/download/list/export', { body: '<html>Please sign in: here, now</html>' })
     const task = await download('album')

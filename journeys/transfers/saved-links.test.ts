@@ -105,7 +105,8 @@ it(
     const session = { uid: user.uid, cookies: cookiesOf(user, cloud.addresses.drive) }
     const infos = fast.desk.downloads
     const work: ClientWork = { dataDir: cloud.dataDir, home, session, kind: 'download', savePath, infos }
-    // The line is so slow that clients are killed in the middle of a file.
+    // This test kills the client again and again. The files arrive slowly, so that the client is killed in the middle
+    // of a file.
     await cloud.steer.post('/faults', { path: '/download/*', times: 0, fault: { rate: 600_000 } })
     await torture(cloud, work, { seconds: SECONDS, random, closers })
     const files = await localFiles(savePath)

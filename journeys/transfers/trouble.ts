@@ -10,7 +10,7 @@ import { expect } from 'vitest'
 import type { TestCloud } from '../../cloud/testing.ts'
 import type { ClientWork } from './client.ts'
 
-/** How long a client may need for the remaining work after the trouble. */
+/** How long a client may need to finish its transfers after the last fault. */
 export const PATIENCE_MS = 180_000
 
 interface Trouble {
@@ -20,11 +20,14 @@ interface Trouble {
   readonly closers: (() => Promise<unknown>)[]
   /** Changes some of the files during their transfer, as a user might do. */
   readonly change?: () => Promise<unknown>
-  /** Called when the trouble has ended, before the client finishes its work. */
+  /** Called after the last fault, before the client finishes its transfers. */
   readonly calm?: () => unknown
 }
 
-/** Makes trouble while a client works. Then ends the trouble, and waits until the client has finished everything. */
+/**
+ * Disturbs a client while it transfers files: kills it, makes requests fail, lets links expire, and changes files. Then
+ * stops all that, and waits until the client has finished its transfers.
+ */
 export async function torture(
   cloud: TestCloud,
   work: ClientWork,
@@ -64,8 +67,8 @@ export async function torture(
       await wait(200)
       await cloud.steer.post('/clock', { offset: 0 })
     } else if (!hasJoined) {
-      // The client has not begun its work yet. A second client would take its place, and there are no chosen files that
-      // could be changed. So nothing is done here.
+      // The faults below need a client that has already begun its transfers. This client is still starting, so nothing
+      // is done this time.
     } else if (kind < 0.92) {
       troubles.rivals++
       // The first client owns the tasks, so the second one must end with an error, unless the first has just finished.
@@ -74,8 +77,8 @@ export async function torture(
       if (client.process.exitCode === null) expect(code, rival.said.join('')).not.toBe(0)
     } else {
       troubles.changes++
-      // The answers about finished uploads get lost, so the client asks again. By then, a file that has just arrived
-      // may have changed.
+      // The service has received the whole file, but its answer to the client gets lost, so the client asks again.
+      // Meanwhile the file on this computer may change.
       const path = '/1/clouddrive/file/upload/finish'
       await cloud.steer.post('/faults', { path, times: 3, fault: { drop: 'after' } })
       await change()

@@ -57,7 +57,7 @@ describe('uploads of files and folders', () => {
     expect(await client.transfers.call('initFid', { id: task!.id })).toBe(find('tree').fid)
   })
 
-  it('uploads create a folder that contains only ignored files, and report what was left out', async () => {
+  it('uploads create a folder in the drive even if all of its files are ignored, and report the ignored files', async () => {
     for (const path of ['logs/a.log', 'logs/b.tmp', 'deep/er/c.log']) await plant(`notes/${path}`, path)
     const [task] = await upload(join(folder, 'notes'))
     const { ignoredNum, ignoredNames } = await client.reaches(task!.id, ETaskStatus.FINISH)
@@ -113,7 +113,7 @@ describe('uploads of files and folders', () => {
     expect(names().filter(name => name.includes('a(1)'))).toEqual([])
   })
 
-  it('uploads into a folder that was deleted in the drive stop after the first files', async () => {
+  it('an upload stops after the first few files if its target folder in the drive was deleted', async () => {
     const { fid } = cloud.files.tree.createFolder(session.uid, '0', 'target', { clash: 'reuse' })
     for (let number = 0; number < 30; number++) await plant(`many/${number}.txt`, `${number}`)
     cloud.files.recycled.add(session.uid, [fid])

@@ -152,7 +152,7 @@ describe('uploads during errors', () => {
     expect(names().sort()).toEqual(['cut.txt', 'trip/', 'trip/day.txt'])
   })
 
-  it('uploads start again at the next attempt when the storage has lost their parts', async () => {
+  it('an upload fails when the storage has lost its parts, and sends all parts again when the user continues it', async () => {
     await cloud.steer.post('/faults', {
       method: 'PUT',
       path: '*',

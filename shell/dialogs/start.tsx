@@ -4,7 +4,7 @@ import { shell } from '#shell/page'
 import './look.css'
 import { ANSWER, FIT, type Fit, type Size, START } from './jobs.ts'
 
-/** Fetches the job that the host opened this page for, and draws it. */
+/** Asks the host what this dialog, menu or notice has to show, and shows it. */
 export async function startPage<Job>(draw: (job: Job) => ReactNode | Promise<ReactNode>): Promise<void> {
   // A window is larger than its page by the edge that the browser draws around it.
   const frame = window.frameElement as HTMLElement | null

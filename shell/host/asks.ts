@@ -80,7 +80,8 @@ function mayLeadOut(windows: Windows, url: string): boolean {
 }
 
 /**
- * Handles requests of the page around a foreign site: clicks on the window's buttons, and requests of the site itself.
+ * Handles calls of our page around a foreign site. The page calls when the user clicks one of the window's buttons, and
+ * when the site wants to open a window or start a download.
  */
 async function answerForeign(
   { windows, system, signInForeign }: AskParts,

@@ -39,7 +39,7 @@ const SCRIPT = readFileSync(join(import.meta.dirname, 'document-start.js'), 'utf
 /** The limit for one value from a page. A larger value is a fault of the page. */
 const MAX_VALUE = 64 * 1024 * 1024
 
-/** A page, or a view in it, whose calls are answered. */
+/** One of our pages that can call the shell: the page of the window, or a page that is laid over it. */
 interface Frame {
   readonly viewId: number
   address: string
@@ -69,7 +69,10 @@ export interface BridgeOwner {
   readonly smallest: { readonly width: number; readonly height: number } | null
   /** The data that a new document of this view gets at its start. */
   start(viewId: number): PageStart
-  /** The address from which later documents read their start data. */
+  /**
+   * The first document of a view gets its start data at once. After a reload, the new document reads the data from this
+   * address.
+   */
   startAddress(viewId: number): string
   call(caller: Caller, method: string, args: unknown[]): unknown
   ask(request: Ask): unknown

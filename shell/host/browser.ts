@@ -56,8 +56,8 @@ export interface PageHandlers {
 export interface SpareWindow {
   readonly targetId: string
   /**
-   * The display's id of the window; null if other windows were opened at the same moment, so that nobody knows which is
-   * which.
+   * The id by which the desktop knows the window. Null if other windows were opened at the same moment, since nobody
+   * knows then which id belongs to which window.
    */
   readonly desktopId: Promise<number | null>
 }
@@ -239,7 +239,8 @@ export class Browser {
       discover: true,
       filter: [{ type: 'page' }, { type: 'iframe' }, { exclude: true }],
     })
-    // Follow new pages only from now on: the installation of our pages may have opened others.
+    // From now on, each new page that we haven't opened is closed. This begins only after the installation of our
+    // pages, since the installation may open pages itself.
     await session.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

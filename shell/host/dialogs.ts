@@ -62,7 +62,7 @@ interface DialogParts {
   readonly acceleratorsChanged: (accelerators: readonly string[]) => void
 }
 
-/** One of our pages, with the job for which it was opened. */
+/** What a dialog, menu or notice shows, and what happens with the user's answer. */
 interface Job {
   start(): unknown
   answered(answer: any): void
@@ -79,7 +79,10 @@ interface Surface {
 type Opening = (address: string) => Promise<Surface>
 
 interface DialogHost extends Dialogs {
-  /** Answers the "dialogs." calls of the shell's own pages; a page without a job gets nothing. */
+  /**
+   * Answers the calls of the pages that show dialogs, menus and notices. If a dialog has already ended, its page gets
+   * undefined.
+   */
   answer(caller: Caller, method: string, args: readonly unknown[]): unknown
   /** Clicks the entry of the application menu that has this accelerator. */
   pressAccelerator(accelerator: string): void

@@ -24,9 +24,8 @@ function startDocument(boot) {
     },
   })
 
-  // Only our own files may add scripts and markup to a page. This policy allows two things: text without markup, as the
-  // control kit writes its style sheets, and scripts from our own addresses, as for workers. It refuses everything
-  // else.
+  // Only our own files may add scripts and markup to a page. The control kit still needs plain text for its style
+  // sheets, and workers need scripts from our own addresses. This policy refuses everything else.
   window.trustedTypes?.createPolicy('default', {
     createHTML: text => (/<[a-z!/?]/i.test(text) ? null : text),
     createScriptURL: address =>
@@ -48,8 +47,8 @@ function startDocument(boot) {
   const forBrowser = event => {
     const { key, altKey, shiftKey } = event
     const control = (event.ctrlKey || event.metaKey) && !altKey
-    // Ctrl+0 still works. It resets the zoom if something has enlarged the page all the same, such as the browser's PDF
-    // viewer.
+    // Ctrl+0 stays enabled, unlike the other keys for the zoom. It resets the zoom if something else has enlarged the
+    // page, such as the browser's PDF viewer.
     const kept = shiftKey ? /^[vz]$/i : /^[acvxyz0]$/i
     return (
       (control && key.length === 1 && !kept.test(key)) ||
@@ -147,8 +146,8 @@ function startDocument(boot) {
   // then.
   addEventListener('pointermove', reportState, { capture: true, passive: true })
 
-  // The host is asked before the window closes. It isn't asked when the page is only loaded again, or leads to another
-  // page.
+  // When the user closes the window, the host decides whether it may close. When the page is only loaded again or leads
+  // to another page, the host isn't asked.
   let leaves = false
   window.navigation?.addEventListener('navigate', event => {
     if (event.destination.sameDocument || event.downloadRequest !== null) return
@@ -207,7 +206,7 @@ function offerEdges(smallest, emit) {
       const higher = is('s') ? down : is('n') ? -down : 0
       const width = Math.max(before.width + wider, smallest.width)
       const height = Math.max(before.height + higher, smallest.height)
-      // The edge on the other side stays where it is.
+      // When the user drags the left or upper edge of the window, the opposite edge must stay where it is.
       const x = is('w') ? before.x + before.width - width : before.x
       const y = is('n') ? before.y + before.height - height : before.y
       emit('edges', { x, y, width, height })

@@ -43,7 +43,8 @@ export async function endFloods(
   if (watched.has(page)) return
   watched.add(page)
   for (;;) {
-    // Asks now for the processes of our own windows: a flooded browser would no longer answer.
+    // Ask now which processes belong to our own windows. Once a site floods the browser, the browser no longer answers
+    // this.
     const ours = Promise.all(windows().map(window => window.processId()))
     let isSilent = true
     // The browser itself answers this request, not the page. So if no answer comes, the browser is too busy.
@@ -115,7 +116,10 @@ async function talkingTimes(browserPid: number): Promise<Map<number, number>> {
   return times
 }
 
-/** A line such as "4711 (name) state parent group …". Its times are in hundredths of a second. */
+/**
+ * Reads a file such as /proc/4711/stat. It contains one line with the id and name of a process, and with many numbers.
+ * The processor times among them are in hundredths of a second.
+ */
 async function readStat(path: string): Promise<{ name: string; group: number; ms: number }> {
   const [, name = '', rest = ''] = /\((.*)\) (.*)/s.exec(await readFile(path, 'utf8')) ?? []
   const fields = rest.split(' ').map(Number)

@@ -3,7 +3,7 @@ import type { Browser } from './browser.ts'
 import type { Session } from './browser-protocol.ts'
 import type { Cookie } from './types.ts'
 
-/** Finds the web view whose address ends in `mark`, and runs `work` on it. The view still shows an empty page. */
+/** Finds the web view whose address ends in `mark`, and calls `work` with a connection to it. */
 async function withGuest<T>(
   browser: Browser,
   mark: string,
@@ -72,8 +72,9 @@ export function signInForeign(
 }
 
 /**
- * A cookie with a domain also holds for all hosts below it. A cookie with an address holds for that host alone. When a
- * page of another site leads to these hosts, by a request, a form or a link, the browser sends neither of them.
+ * Converts a cookie to the browser's format. A cookie with a domain is also valid for all hosts below it, and a cookie
+ * with an address only for that one host. "Strict" keeps the cookie out of all requests that a page of another site
+ * causes.
  */
 function toBrowser({ expirationDate, domain, ...cookie }: Cookie): object {
   const scope = domain.startsWith('.') ? { domain } : { url: `https://${domain}${cookie.path}` }

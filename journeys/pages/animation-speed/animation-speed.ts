@@ -51,7 +51,10 @@ globalThis.speed = {
   },
 }
 
-/** Measures how long the player works in each frame that it asks for. */
+/**
+ * The player draws each frame in a callback of `requestAnimationFrame`. This replacement measures how long each
+ * callback takes.
+ */
 const ask = globalThis.requestAnimationFrame
 globalThis.requestAnimationFrame = callback =>
   ask(time => {

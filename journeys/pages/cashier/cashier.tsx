@@ -6,7 +6,10 @@ import { KitProvider } from '../../../client/renderer/look/kit.tsx'
 import { CashierPanel } from '../../../client/renderer/windows/main-window/cashier/cashier-panel.tsx'
 import { dispatchPageOpen } from '../../../client/renderer/windows/main-window/cashier/page-events.ts'
 
-/** A page with the cashier, which also sells memberships for fast transfers. The user is known only after its start. */
+/**
+ * A page with the cashier, which also sells memberships for fast transfers here. The cashier gets the user's name only
+ * after it has started, and must then show it.
+ */
 function Host() {
   const [userInfo, setUserInfo] = useState({})
   return (
