@@ -14,8 +14,8 @@ export const pageScale = (): number => Number(document.documentElement.style.zoo
 export function fitPage(): void {
   const adapt = () => {
     const room = Math.min(1, innerWidth / LEAST.width, innerHeight / LEAST.height)
-    // The browser measures in 64ths of a pixel. With other scales texts would be slightly wider than their boxes, and
-    // be cut off.
+    // Round the scale down to a 64th, since the browser measures in 64ths of a pixel. Otherwise texts could become
+    // slightly wider than their boxes, and be cut off.
     const scale = Math.floor(room * 64) / 64
     const { style } = document.documentElement
     style.zoom = scale === 1 ? '' : String(scale)

@@ -1,6 +1,6 @@
 /**
- * What the service has configured for the user of this page. The functions in #shared/resources also read other
- * configurations.
+ * Reads the settings that the service has chosen for a user. By default, this is the user who is signed in on this
+ * page.
  */
 import type { MaybeMap, ResourceItem } from '#shared/resources/groups.ts'
 import * as resources from '#shared/resources/resource-config.ts'

@@ -23,8 +23,8 @@ export class UserInfoEmitter extends Emitter<UserInfoEvents> {
   private user: PageUser = {}
 
   /**
-   * Called by the user model whenever its record has changed. The first record changes no earlier values, so it only
-   * emits "update".
+   * The user model calls this whenever the user's record has changed. Each call emits "update". It also reports a new
+   * type or capacity, but only if an earlier value was known.
    */
   update(user: PageUser): void {
     const type = this.getUserType()
@@ -70,7 +70,10 @@ interface CachedAccount {
   avatarUri?: string
   memberInfo?: { member_type?: string; total_capacity?: number; use_capacity?: number }
   timestamp?: number
-  /** "1" after a page has noticed that the user has just signed in. */
+  /**
+   * A page sets this to "1" when it first reads the record after a sign-in. Pages that read the record later then know
+   * that the sign-in isn't new.
+   */
   loginInThisTime?: string
   [field: string]: unknown
 }

@@ -31,7 +31,10 @@ const OPERATIONS = [
   { key: 'delete', label: '删除', className: 'split-line' },
 ]
 
-/** Every shared control, in all its states and for every tier. */
+/**
+ * Shows every shared control in all its states. The buttons at the top choose the membership level for which the
+ * controls are drawn.
+ */
 export function ControlsSheet() {
   const { member_type, vipName } = useVipDisplayInfo()
   const [days, setDays] = useState('7天')

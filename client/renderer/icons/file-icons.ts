@@ -31,7 +31,10 @@ export function getIconByType({ fileType, fileName }: { fileType: EFileTypeKey; 
   return iconOf(fileType === EFileTypeKey.OTHERS ? getFileTypeKeyByName(fileName) : fileType)
 }
 
-/** The address of the picture for a file: its thumbnail if that is harmless, and otherwise its icon. */
+/**
+ * Returns the address of the picture for a file. This is its thumbnail, or only an icon if there is no thumbnail or the
+ * service has marked the file as risky.
+ */
 export function getFileIcon(file: FileIconRecord, options: FileIconOptions = {}): string {
   if (options.isFolder) return iconOf(EFileTypeKey.FOLDER)
   if (file.thumbnail && !options.ignoreThumbnail && !isRisky(options)) {

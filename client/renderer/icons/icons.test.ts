@@ -20,7 +20,7 @@ it('every icon name has its own picture', () => {
   expect(Object.keys(FILE_TYPE_ICONS)).toHaveLength(13)
 })
 
-it('finds the pictures of empty lists and the names and icons of member levels', () => {
+it('finds the picture that an empty list shows, and the name of each membership level', () => {
   expect(getEmptyPicture('image')).toBe(getEmptyPicture('img'))
   expect(getEmptyPicture('toString')).toBe(getEmptyPicture())
   expect(getMemberLevelInfo('NORMAL')).toEqual({ icon: '', vipName: '' })

@@ -12,7 +12,8 @@ const INK = '#1f2026'
 const FAINT_FILL = 'rgb(6 10 38 / 4%)'
 const FAINT_OUTLINE = 'rgb(31 32 38 / 8%)'
 
-// The kit's theme. kit.css contains everything that a theme can't express, for the classes below.
+// The look of the control library, as far as its own settings allow. For everything else, the controls get class names
+// here, and kit.css styles these classes.
 const look = {
   theme: {
     token: {

@@ -24,5 +24,8 @@ export function defineDialog<Props extends DialogProps>(
 }
 
 type Request<Props> = Omit<Props, keyof DialogProps>
-/** The arguments of the opening function. It needs none if all properties have defaults. */
+/**
+ * The arguments of the function that opens a dialog. Callers pass the dialog's properties, and may leave them out if
+ * all of them are optional.
+ */
 type OpeningOf<Props> = object extends Request<Props> ? [request?: Request<Props>] : [request: Request<Props>]

@@ -14,7 +14,10 @@ const initial: AppState = {
   sys: { rom: '', brand: '', cpu_model: '', gpu_model: '', osarch: '' },
 }
 
-/** The version of the client, and facts about the computer. `init` also signs the user in. */
+/**
+ * The version of the client, and facts about the computer. `init` requests both when the window starts, and then signs
+ * the user in.
+ */
 export const appInfoModel = defineModel({
   state: initial,
   reducers: {

@@ -18,8 +18,8 @@ interface OpeningActions<Request> {
 const BOOKING_MS = 2000
 
 /**
- * Shows dialogs or guides one after the other, so that they don't all open at the start. If several are requested at
- * once, or while a place is reserved, the request with the highest level opens first.
+ * Shows dialogs or guides one after the other, so that they don't all open at the start. Of those that are waiting, the
+ * one with the highest level opens first.
  */
 export class OpeningQueue<Request extends OpeningRequest> {
   private waiting: Request[] = []

@@ -8,7 +8,8 @@ export const ombrilResourcePlugin: MonitorPlugin = {
   pluginVer: '2.0.2',
   init({ report, early }) {
     const hear = guarded(({ target }: Event) => {
-      // Ignore errors that scripts throw. Their target is the window, and another plugin reports them.
+      // Skip errors that scripts throw, since another plugin reports them. The target of such an error is the window,
+      // not an element of the page.
       if (!(target instanceof Element)) return
       const { src, href, error } = target as HTMLVideoElement & { href?: string }
       // Some addresses contain the whole picture ("data:…"). Only their beginning is reported, since the rest says

@@ -120,8 +120,8 @@ function reportServerStart(page: string, server: ServerWorkerPerformance): void 
     wl_avgv2: getAvgField(avgIPCCost),
     wl_avgv3: getAvgSpan(cpStartTime, startTime),
     wl_avgv4: listening,
-    // "none" means that the helper server has found no port. An empty text is no failure: only other programs need the
-    // port.
+    // The port is "none" if the helper server could use no port, and empty if it hasn't reported one yet. An empty port
+    // counts as success, since only other programs need the port.
     w_succ: cpStartTime && listenPort !== 'none' ? 1 : 0,
     w_succ1: isValid ? 1 : 0,
     c1: listenCount,

@@ -76,7 +76,7 @@ export async function locateCloudFile({ fid = '', dirFid = '0', dirName = '' }: 
   show(item.full_path?.length ? buildAllFilesHash(item.full_path) : ALL_FILES)
 }
 
-/** Opens the folder of the drive in which the file of the first of these tasks was saved. */
+/** Opens a folder of the drive: the one in which the first of the given tasks has saved its file. */
 export async function openCloudDir(
   tasks: readonly CloudItem[],
   dirName = tasks[0]?.dirName ?? '',

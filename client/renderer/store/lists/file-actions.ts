@@ -23,7 +23,7 @@ export interface PreviewRequest {
   readonly [further: string]: unknown
 }
 
-/** The properties of a viewer in this window. */
+/** The properties of a component that shows a file in this window, such as the image viewer. */
 export interface PreviewerProps extends PreviewRequest {
   readonly close: () => void
 }
@@ -31,8 +31,8 @@ export interface PreviewerProps extends PreviewRequest {
 type Action = (...args: any[]) => any
 
 /**
- * The actions on files of the drive, which screens add. If no screen of a window has added an action, the window
- * doesn't offer it.
+ * What users can do with files of the drive. The screens of a window provide these actions, and the window offers only
+ * those that were provided.
  */
 interface FileActions {
   openPreview(request: PreviewRequest): void

@@ -141,8 +141,8 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
       file.changeRefreshing(true)
       try {
         const ask = () => getSortedFileList({ parentDirFid: fid, size: 1, needTotalNum: 1 })
-        // After a failure, refresh the list in any case. An empty folder has the total 0 both before and after it has
-        // loaded.
+        // A poll refreshes the list only if the number of entries has changed. After a failed load, the known number
+        // may be 0, just as in an empty folder. So refresh the list then in any case.
         if (!isPoll || (await ask()).metadata._total !== known || failure) {
           void file.silentRefreshList({ listType, fid })
         }

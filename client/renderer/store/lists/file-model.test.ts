@@ -24,7 +24,10 @@ const folder = (pdir_fid: string, count: number) =>
     file_name: `${pdir_fid} ${n}`,
   }))
 
-/** The service's answer, as it is when the request comes. If the test holds it back, it is outdated when it arrives. */
+/**
+ * Answers a request with what the drive contains at that moment. A test can deliver this answer later, when the drive
+ * has changed.
+ */
 function answer(path: string, query: URLSearchParams, body: any): object {
   if (path.endsWith('/file/sort') || path.endsWith('/general_search')) {
     const all = drive[query.get('pdir_fid') ?? query.get('cat')!] ?? []

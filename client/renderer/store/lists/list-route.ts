@@ -50,7 +50,10 @@ export function isAllFilesRoute(path = getHashPath()): boolean {
   return parseListPath(path).type === EListType.ALL
 }
 
-/** The parts of an address below the recent page: the address of a folder, a series or a record. */
+/**
+ * Splits the address of a list that the user has opened from the recent page. Such a list shows a folder, a series of
+ * videos, or the files of one action, such as an upload.
+ */
 export function getRecentSubRequest(path = ''): {
   lastPath: string
   pathSnippets: string[]
@@ -62,7 +65,7 @@ export function getRecentSubRequest(path = ''): {
   return { lastPath: pathSnippets.at(-1) ?? '', pathSnippets, subRequestType }
 }
 
-/** The folders of an all-files address, from the root down. */
+/** Returns the folders in an address such as "/list/all/ID-TITLE/ID-TITLE", from the top folder to the open one. */
 export function getFileLevelFromPath(path: string): { fid: string; title: string }[] {
   const levels = path.split('?')[0]!.split('/list/all/')[1] ?? ''
   return segmentsOf(levels).map(level => {

@@ -77,7 +77,7 @@ it.each([
   expect([toasts, opened.length]).toEqual(text ? [[text], 0] : [[], 1])
 })
 
-it('a file whose details arrive late does not cover the file that was opened next', async () => {
+it('does not open a file whose details arrive only after the user has opened another file', async () => {
   reply = { code: 0, data: { fid: 'late', file_name: 'a.pdf', status: 1 } }
   const late = store.dispatch.preview.openWithFid({ fid: 'late' })
   await store.dispatch.preview.open({ record: { fid: 'next', file_name: 'b.pdf' } })
@@ -85,7 +85,7 @@ it('a file whose details arrive late does not cover the file that was opened nex
   expect(opened.map(({ record }) => record.fid)).toEqual(['next'])
 })
 
-it("waits for the user's record before opening a film, and then opens only the film that was clicked last", async () => {
+it('waits for the data of the signed-in user before opening a film, and then opens only the film that was clicked last', async () => {
   userInfo.update({})
   const { open } = store.dispatch.preview
   const clicks = ['a.mp4', 'b.mp4'].map(file_name => open({ record: { fid: file_name, file_name } }))
@@ -96,7 +96,7 @@ it("waits for the user's record before opening a film, and then opens only the f
   expect(opened.map(({ record }) => record.fid)).toEqual(['b.mp4'])
 })
 
-it("shows a network error instead of opening a song if the user's record cannot be loaded", async () => {
+it('shows a network error instead of opening a song if the data of the signed-in user cannot be loaded', async () => {
   userInfo.update({})
   vi.useFakeTimers()
   const opening = store.dispatch.preview.open({ record: { fid: 'a', file_name: 'a.mp3' } })

@@ -15,7 +15,10 @@ import { getHashPath, parseListPath } from './list-route.ts'
 
 const LARGEST_IMAGE = 100 * 1024 * 1024
 
-/** If the user's record doesn't arrive within this time, files open without it. */
+/**
+ * Before it opens a file, the client waits this long for the data of the signed-in user. After that, songs show an
+ * error, and other files open without the data.
+ */
 const PATIENCE_MS = 5000
 
 const REFUSALS: Readonly<Record<string | number, string>> = {
@@ -32,8 +35,8 @@ interface FidRequest {
 }
 
 /**
- * Waits for the user's record, which may arrive later than the first list. It decides whether a file opens, and in
- * which viewer.
+ * Waits for the data of the signed-in user, which may arrive later than the first list. The data decides whether a file
+ * opens, and in which viewer.
  */
 async function userKnown(): Promise<void> {
   if (userInfo.record.uid) return

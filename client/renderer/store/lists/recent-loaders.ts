@@ -32,8 +32,8 @@ export const loadRecentTab: Loader = async ({ filter, size }, _page, before) => 
 }
 
 /**
- * The `place` of a list that was opened from another list. For a folder this is the folder's id. For the files of a
- * record and the videos of a series it is the kind, "/" and their id.
+ * Returns the `place` of a list that was opened from another list. This is the id of a folder, "record/ID" for the
+ * files of one action such as an upload, or "series/ID/TAG" for the videos of a series.
  */
 export function subListPlace(path: string, tag = ''): string {
   const { subRequestType, lastPath } = getRecentSubRequest(path)

@@ -97,7 +97,7 @@ export const recentModel = defineModel({
   },
   effects: ({ dispatch, getState }: Store) => {
     const { recent } = dispatch
-    // The numbers of requests. Only the answer to the last request counts.
+    // Count the requests, so that only the answer to the latest one is used.
     let dirsAsked = 0
     let seriesAsked = 0
 

@@ -38,8 +38,8 @@ interface CreateDownloads {
 }
 
 /**
- * Dialogs about the fast traffic that a user gets for each period. Under `key`, the storage remembers the last period
- * for which the dialog was shown.
+ * Users get an amount of high-speed traffic for each period. One dialog announces the new amount, the other says that
+ * it is used up. Under `key`, the storage remembers the last period in which the dialog was shown.
  */
 const FLOW_NOTICES = {
   left: { name: 'notice_download_flow', key: 'notice:download:flowTag:' },
@@ -76,7 +76,7 @@ export const downloadModel = defineModel({
     const { downloadTask } = store.dispatch
     const model = () => store.getState().downloadTask
 
-    /** Opens a dialog about the traffic, but only once in a period for each user. */
+    /** Opens one of the dialogs about high-speed traffic, but only once in each period for the same user. */
     function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
       const cycle = flow.cycle_flag ?? ''
       const place = key + store.getState().user.uid

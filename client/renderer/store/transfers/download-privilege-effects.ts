@@ -27,8 +27,8 @@ export function privilegeEffects(store: Store) {
   let isConsuming = false
   const uid = () => store.getState().user.uid
   let unanswered: string | undefined
-  // Repeats the request for the coupons, but only for the same user. When another user signs in, this sends a request
-  // of its own.
+  // If the service didn't answer, request the coupons again, but only while the same user is signed in. For another
+  // user, the sign-in sends a request of its own.
   const later = askLater(() => unanswered === uid() && downloadTask.fetchDownloadAccelCoupon())
 
   return {
@@ -94,8 +94,8 @@ export function privilegeEffects(store: Store) {
       }
     },
     /**
-     * Takes finished downloads off the quota. Downloads that end while the service is being asked are sent with the
-     * next request.
+     * Reports finished downloads to the service, which subtracts them from the user's quota of fast downloads.
+     * Downloads that end during a request are sent with the next one.
      */
     async updateUploadTimes(fids: readonly string[]): Promise<void> {
       if (isTopMember(memberType()) || model().privilege.fullLimitSpeed) return

@@ -33,7 +33,10 @@ export class OpenFolder<Tab = TransferTab> {
     this.place = place
   }
 
-  /** The id of the open folder. Undefined if the selected tab has none of its tasks, and therefore shows all tasks. */
+  /**
+   * The id of the folder on screen. If the open folder has no tasks for the selected tab, the tab shows its whole list
+   * instead, and this is undefined.
+   */
   get shownId(): string | undefined {
     return this.place.getShown()?.id
   }

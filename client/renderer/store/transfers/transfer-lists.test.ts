@@ -5,7 +5,7 @@ import { addNew, listTasks, mergeChanges } from './transfer-lists.ts'
 
 const { NEW, RUNNING, PAUSE, FINISH } = ETaskStatus
 
-/** A task made at `createTime`, with the same text as id. */
+/** Makes a task. Its id is the number `createTime`, written as text. */
 const task = (createTime: number, status: ETaskStatus, more: Partial<TaskRecord> = {}) =>
   ({ id: String(createTime), createTime, status, nodeType: ETaskNodeType.FILE, ...more }) as TaskRecord
 const folder = (createTime: number, more: Partial<TaskRecord>) =>
@@ -21,7 +21,7 @@ const lists = listTasks([
   folder(6, { finishNum: 2, finishTime: 0, updateTime: 45 }),
 ])
 
-it('sorts unfinished tasks by their creation and finished ones by their end, and shows a folder at work in both lists', () => {
+it('sorts unfinished tasks by creation and finished tasks by their end, and lists a partly finished folder under both', () => {
   expect(ids(lists.tasks)).toBe('6 5 3 2')
   expect(ids(lists.completeTasks)).toBe('1 6 4')
 })

@@ -37,8 +37,8 @@ export function provideTransferNotices(showNotice: ShowNotice): void {
 abstract class TaskNotifier {
   readonly disAllowNoticeTaskStatusList: readonly ETaskStatus[] = [...WORKING_STATUSES, ETaskStatus.PAUSE]
   /**
-   * Keeps only the first file and the number of files, since a paused transfer can hold back a hundred thousand of
-   * them.
+   * Only the first finished file and the number of files are kept. While a transfer is paused, the notice waits, and a
+   * hundred thousand files could gather.
    */
   private first: TaskRecord | undefined
   private count = 0

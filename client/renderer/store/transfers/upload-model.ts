@@ -16,7 +16,7 @@ interface CreateUploads {
   readonly dirFid: string
   /** Files and folders on this computer. */
   readonly paths: readonly string[]
-  /** For analytics; "upload_click" by default. */
+  /** How the user started the upload, for analytics. By default, this is "upload_click". */
   readonly source?: string
 }
 

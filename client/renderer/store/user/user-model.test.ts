@@ -116,7 +116,7 @@ it('merges the user data of all services, and sends it to the main process', asy
   expect(store.getState().user.loginInThisTime).toBe(false)
 })
 
-it('reads the disks again after an upload from an unknown disk, so that the next upload knows its type', async () => {
+it('reads the list of disks again after an upload from an unknown disk, so that the next upload can report the type of this disk', async () => {
   await signIn()
   const disks = [{ blocks: 2, used: 1, available: 1, mounted: 'E:', drivetype: 2 }]
   const call = vi.mocked(shell.call).getMockImplementation()!
@@ -225,7 +225,7 @@ it('late answers to earlier requests do not undo a new membership', async () => 
   })
 })
 
-it('asks again until the user is known if the service cannot be reached at the start', async () => {
+it("if the service cannot be reached at the start, repeats its requests until the user's data has arrived", async () => {
   const all = service
   service = { '/desktop/account/userinfo': { success: true, data: ACCOUNT } }
   const { user } = store.dispatch

@@ -113,8 +113,8 @@ export const userModel = defineModel({
       updateUserInfo(part: Partial<UserState>): void {
         const before = store.getState().user
         const state = { ...before, ...part, userInfo: { ...before.userInfo, ...part.userInfo } }
-        // Inform the other windows first: code that sees the new state may at once request the user's data from the
-        // main process.
+        // Send the new record to the main process first. As soon as the store changes, other code may request the
+        // user's data from there.
         sendUserInfo({ ...state })
         user.SET_STATE(state)
         globalThis.user = { ...state }
@@ -143,9 +143,10 @@ export const userModel = defineModel({
         // Ignore the answer if the user has signed out meanwhile, or another user has signed in. Otherwise the window
         // would show the former user again.
         if ((await getUidFromCookies()) !== uid || context.session !== started) return
-        // If the resources didn't arrive in time, `askUntilKnown` requests them again.
+        // If the list of the user's features didn't arrive in time, `askUntilKnown` requests it again.
         context.areResourcesKnown ||= abTest !== undefined
-        // The user may have become a member while the slowest service was still silent, so use the latest membership.
+        // The user may have become a member while the other answers were still on the way. So use the latest known
+        // membership, not the one that was requested above.
         const member = isMemberKnown ? latestMember.part : undefined
         try {
           const record: Partial<UserState> = {

@@ -18,7 +18,7 @@ import type { UserModelContext, UserState } from './user-state.ts'
 export const SESSION_ENDED = 'session_ended'
 
 type UserSession = {
-  /** Starts everything in the window that belongs to the user. */
+  /** Starts everything that the window does only for signed-in users, such as transfers and backups. */
   emitLogin(): Promise<void>
   syncInfo2OtherModel(state: UserState): Promise<void>
   updateSomething(state: Partial<UserState>): Promise<void>
@@ -27,7 +27,7 @@ type UserSession = {
    * signed in, unless the session has already ended.
    */
   logout(reason?: string): Promise<void>
-  /** Clears everything in the window that belongs to the user. */
+  /** Ends everything that the window does only for signed-in users, and clears the user's data. */
   cleanup(logoutReason?: string): Promise<void>
 }
 

@@ -44,7 +44,7 @@ export interface UserState {
   readonly abResUserMapData?: ResourceMap
   readonly guideList: readonly ResourceItem[]
   readonly newPeopleGuideList: readonly ResourceItem[]
-  /** The drive folder that receives fast transfers. */
+  /** The drive folder for files that the user saves from other users' shares. */
   readonly fastRootDirInfo: TransferFolder
   readonly enableFileBackup: boolean
   /** `usedScale` says how full the disks of this computer are, in percent. */

@@ -62,8 +62,8 @@ export const browserModel = defineModel({
           close: () => browser.close(id),
           closeIfDone() {
             const { tabs, selected } = getState().browser
-            // The last tab stays open, since the window may still show a message about the download. Its site is empty,
-            // so take the keyboard focus from it. Otherwise the window would get no keys.
+            // The last tab stays open, since the window may still show a message about the download. The tab itself is
+            // empty, so take the keyboard focus from it. Otherwise the window's own keys wouldn't work.
             if (tabs.length === 1 && !first.window) return siteTabs.get(id)?.element.blur()
             const opener = tabs.find(tab => tab.id === first.opener)
             if (opener && selected === id) browser.select(opener.id)

@@ -4,7 +4,7 @@ import { OpeningRight } from './opening-right.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('opens one window for each click, and lets only one request for a window wait for a click', async () => {
+it('lets a site open one window for each click, and refuses further requests while one is waiting for a click', async () => {
   const right = new OpeningRight(true)
   expect(await right.take()).toBe('own')
   const first = right.take()
@@ -18,7 +18,7 @@ it('opens one window for each click, and lets only one request for a window wait
   expect([await right.take(), vi.getTimerCount()]).toEqual(['clicked', 0])
 })
 
-it("a refused link to the system's browser does not use up the one window that a site may open by itself", async () => {
+it('still lets a site open one window by itself after its link to the system browser was refused', async () => {
   const right = new OpeningRight(true)
   const outside = right.take({ clicked: true })
   await vi.advanceTimersByTimeAsync(5000)

@@ -1,4 +1,7 @@
-/** How long a site's request waits for the user's click: the message about the click may arrive a little later. */
+/**
+ * The message about a click can arrive a little later than the site's request to open a window. So the request waits
+ * this long.
+ */
 const PATIENCE_MS = 1000
 
 /**
@@ -8,8 +11,8 @@ const PATIENCE_MS = 1000
 export class OpeningRight {
   private left: 'own' | 'clicked' | undefined
   /**
-   * Continues the request that waits for a click. Only one request may wait, since each waiting window already costs a
-   * process.
+   * Continues the request that is waiting for a click. Only one may wait, since each waiting request already takes up a
+   * process for its new window.
    */
   private wake: (() => void) | undefined
 

@@ -8,7 +8,7 @@ export interface Find {
   readonly link: string
   readonly name: string
   readonly kind: FindKind
-  /** The page it was found on. */
+  /** The address of the page on which the file was found. */
   readonly page: string
 }
 

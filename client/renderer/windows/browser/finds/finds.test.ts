@@ -58,7 +58,7 @@ function setUp() {
   return { sniffer, shown, troubles, links, play }
 }
 
-it('lists films that the page plays from memory as one link to their playlist', () => {
+it('lists the playlist of a film once, instead of links that work only inside the page', () => {
   const { sniffer, shown, links } = setUp()
   links(video('blob:https://site.example/1'))
   expect(shown).toEqual([])
@@ -68,7 +68,7 @@ it('lists films that the page plays from memory as one link to their playlist', 
   expect(shown).toEqual([['https://site.example/a.m3u8'], ['https://site.example/a.m3u8']])
 })
 
-it('adds a film that is played later, and keeps what other frames have found', () => {
+it('adds a film when the page starts to play it, and keeps the files that were found before', () => {
   const { shown, links, play } = setUp()
   links(video('https://site.example/1.mp4'))
   links({ url: 'https://site.example/1.pdf', type: 'doc' })

@@ -20,7 +20,10 @@ export type SnifferMessage =
 type VideoAction = 'autoplay' | 'play' | 'playing' | 'waiting' | 'stalled' | 'error'
 
 export interface SnifferSettings {
-  /** Pages can forbid the search by a meta element with this name. If it is "", all pages are searched. */
+  /**
+   * If a page has a meta element with this name, it isn't searched for files. If the name is "", every page is
+   * searched.
+   */
   readonly optOutMarker: string
 }
 

@@ -38,7 +38,7 @@ export interface ActivityProgress {
   readonly progress: NonNullable<UploadActivity['task_list']>[number]
 }
 
-/** The picture that an activity shows for a benefit. */
+/** The picture that a promotion shows when the user has received its benefit. */
 interface RightAsset {
   readonly assets_id?: string
   readonly receive_bg?: string

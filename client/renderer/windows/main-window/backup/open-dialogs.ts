@@ -11,7 +11,7 @@ export const openNewFeatureGuide = defineDialog(
   'new_feature_guide',
   later(async () => (await load()).NewFeatureGuideModal),
 )
-// Only the service asks for this dialog, by its name. So no function for opening it is exported.
+// This dialog opens only when the service sends its name. So no function for opening it is exported.
 defineDialog(
   'notice_backup',
   later(async () => (await load()).BackupNoticeModal),

@@ -12,8 +12,8 @@ export const QUICK_STARTS: readonly { readonly type: EBackupType; readonly text:
 ]
 
 /**
- * Whether a kind of folder is backed up. The stored setting can be out of date, so it counts only until the folders are
- * known.
+ * Whether a folder of this kind, such as the desktop, is backed up. Until the engine has sent the list of backed-up
+ * folders, the answer comes from the stored setting, which can be out of date.
  */
 export function isBackedUp(
   { backupTask: { restored, tasks }, backupPreference }: RootState,

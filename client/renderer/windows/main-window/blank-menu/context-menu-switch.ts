@@ -15,14 +15,15 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // One click can pass several nested boxes, and each may ask to skip the menu. The click reaches the list last. So
-    // only the list's call allows the menu again.
+    // A right click first reaches the boxes inside a list, and several of them may ask to skip the menu. The list
+    // itself gets the click last. So only then is the skipping over, and the next click can open the menu.
     if (!isSkipNext) skipNext = false
     return
   }
   if (isSkipNext) {
     skipNext = true
-    // Skip the menu only for this click. Outside of a list, nothing else would end the skipping.
+    // A right click outside of all lists reaches no list that could end the skipping. So always end it after this
+    // click.
     setTimeout(() => {
       skipNext = false
     })
@@ -31,7 +32,10 @@ export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void
   dispatch.dropdownMenu.updateIsOpenMenu(open)
 }
 
-/** Call this for a right click that has another meaning, for example on a row or a toolbar. */
+/**
+ * Keeps the menu of the list closed during a right click. For example, rows call this, since they open a menu of their
+ * own.
+ */
 export function closeContextMenu(): void {
   changeIsOpenMenu({ open: false, isSkipNext: true })
 }
