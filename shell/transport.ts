@@ -6,12 +6,14 @@ export const ENTRY_END = '\u0001'
 export const FIELD_END = '\u0002'
 
 /**
- * The most characters in a packet. A larger value costs the browser less if the page fetches it from an address. A
- * packet above 100 MB would crash the browser.
+ * The most characters in a packet. A page fetches a longer value from an address instead, which costs the browser less.
+ * A packet above 100 MB would crash the browser.
  */
 export const PACKET_LIMIT = 512 * 1024
 
-/** The first field of each entry from a page. It says what the entry is for. */
+/**
+ * A packet from a page contains entries, such as calls and messages. The first field of an entry says which kind it is.
+ */
 export const FROM_PAGE = {
   /** A call that the client answers. Its id, method and arguments follow. */
   call: 'c',

@@ -1,5 +1,5 @@
-// The format of values between pages and host. If JSON can express a value, its text is "=" and plain JSON, which is
-// parsed without a second step. Otherwise its text is "*" and JSON with marks.
+// The format of values between pages and host. If JSON can express a value, its text is "=" and plain JSON. Otherwise
+// its text is "*" and JSON with marks. A mark is a record that stands for something that JSON lacks, such as a date.
 
 const MARK = '$wire'
 
@@ -25,7 +25,10 @@ export function decode(text: string): any {
   return text.startsWith('*') ? unmark(value) : value
 }
 
-/** Returns the value itself if JSON can express all of it. Otherwise returns a copy with marks. */
+/**
+ * Returns the value itself if JSON can express all of it. Otherwise returns a copy in which marks stand for what JSON
+ * lacks, such as `undefined`.
+ */
 function mark(value: unknown): unknown {
   switch (typeof value) {
     case 'string':
@@ -69,7 +72,8 @@ function markList(list: readonly unknown[]): readonly unknown[] {
 function markRecord(record: Record<string, unknown>): object {
   let copy: Record<string, unknown> | undefined
   // Two kinds of records can't be sent as they are. If a record has a method "toJSON", JSON would contain the result of
-  // this method instead of the fields. If it has a field "$wire", the receiver would take the record for a marked value.
+  // this method instead of the fields. If it has a field "$wire", it looks like one of our marks, and the receiver
+  // would turn it into another value.
   if (MARK in record || typeof record['toJSON'] === 'function') copy = ownFields(record)
   for (const key of Object.keys(record)) {
     const marked = mark(record[key])
@@ -101,8 +105,8 @@ function errorFields(error: Error): Record<string, unknown> {
 }
 
 /**
- * Returns the texts to write before and after a list of rows. Each row is written as a list of values in the order of
- * the columns, and arrives as a record.
+ * Returns the texts to write before and after a list of rows. Each row is written as a list of values without names.
+ * The text before the rows names the columns, so the receiver can turn each row into a record.
  */
 export function aroundRows(columns: readonly string[]): readonly [head: string, tail: string] {
   return [`{"${MARK}":"rows","is":{"columns":${JSON.stringify(columns)},"rows":[`, ']}}']

@@ -13,8 +13,8 @@ interface Site {
   /** Scripts that pages load by their file names. */
   readonly scripts: readonly string[]
   /**
-   * Whether each page is built by itself, with one script and one style sheet. Otherwise the code that several pages
-   * use would be split into a hundred files, which the browser doesn't cache until the next start.
+   * True if each page gets one script and one style sheet of its own, so that the client's windows open sooner.
+   * Otherwise the pages share many small files.
    */
   readonly isApart: boolean
   /** Folders and files whose change makes a new build necessary. */
@@ -186,7 +186,8 @@ function holderLives(lock: string): boolean {
     return true
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return false
-    // The number is written a moment after the lock is taken. So a new lock without a number counts as taken.
+    // A process takes the lock, and writes its number into the lock a moment later. So a new lock without a number
+    // counts as taken.
     const { mtimeMs } = statSync(lock, { throwIfNoEntry: false }) ?? { mtimeMs: 0 }
     return Date.now() - mtimeMs < LOCK_MS
   }

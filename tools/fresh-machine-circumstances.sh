@@ -6,7 +6,8 @@ declare -A comes_as prepared typed
 comes_as[root]=root
 typed[root]=$first_start
 
-# "npm ci" installs the project's own Node.js, on which the first start then runs. The machine lacks a library for it.
+# After "npm ci", the project's own Node.js is there, but can't run: the machine lacks a library for it. The first start
+# must install this library.
 typed[packages-first]="npm ci && $first_start"
 
 # The oldest Node.js that "engines" allows, with the npm that came with it.

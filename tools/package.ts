@@ -17,7 +17,10 @@ import { dirname, join, relative, resolve } from 'node:path'
 import { buildPages } from './build-pages.ts'
 import { root } from './lib/processes.ts'
 
-/** The folders that the client's processes load. The pages are already built. */
+/**
+ * The folders that the client's processes load. Of the pages, the package contains only the built files, not their
+ * sources.
+ */
 const PARTS = ['client/main', 'client/shared', 'client/workers', 'shell', 'assets', 'dist/pages']
 
 export async function makePackage(version: string, file: string): Promise<void> {

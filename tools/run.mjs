@@ -21,7 +21,7 @@ const canStore = isWritable(root)
 if (!isWritable(tmpdir())) {
   refuse(`Nothing can be stored in ${tmpdir()}, which every program needs. Name another folder by TMPDIR.`)
 }
-// Tests always store files in this folder. Other commands only do so to install what is missing.
+// Tests always write files into the project's folder. Other commands only write there if packages must be installed.
 if ((isUnusable || command === 'test') && !canStore) {
   const owner = process.getuid()
   refuse(

@@ -138,7 +138,8 @@ function onEvent(event: TransferEvent): void {
   }
   for (const task of event.changed) {
     tasks.set(task.id, task)
-    // If there are very many tasks, the engine reports the older ones only later. They belong to this command as well.
+    // If there are very many tasks, the engine reports some of them only later. The command "resume" continues these
+    // tasks as well, so this program must also wait for them.
     if (command === 'resume' && task.status !== ETaskStatus.FINISH) wanted.add(task.id)
     if (values.quiet || !wanted.has(task.id) || !process.stdout.isTTY) continue
     const speed = `${formatSize(task.instSpeed)}/s`

@@ -30,7 +30,10 @@ export class LoadMeter {
     return { cpu, totalMemory: totalmem(), freeMemory: freemem(), battery }
   }
 
-  /** Measures each process of the client. This wakes the browser, and reads one file for each process. */
+  /**
+   * Measures each process of the client. Call this only when somebody needs the figures, since it wakes the browser and
+   * reads a file for each process.
+   */
   async readProcesses(): Promise<ProcessLoad[]> {
     const running = await this.running()
     const now = performance.now()

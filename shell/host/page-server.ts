@@ -6,7 +6,8 @@ import { extname, join, normalize, sep } from 'node:path'
 import type { PageStart } from '../transport.ts'
 import { appManifest } from './app-manifest.ts'
 
-// An import of "node:http" would also load a WebSocket client and more, before the browser can start.
+// This call loads only the parts of "node:http" that are used. An import would load all of them, such as a WebSocket
+// client, and the browser would start later.
 const { createServer } = process.getBuiltinModule('node:http')
 
 const TYPES: Readonly<Record<string, string>> = {

@@ -27,7 +27,8 @@ function authority(display: string, cookie: string): Buffer {
 }
 
 beforeAll(() => {
-  // The first display of a machine creates this folder for all users.
+  // Usually the X server creates this folder when it starts for the first time. On a machine without an X server, the
+  // test must do it.
   if (existsSync(SOCKETS)) return
   mkdirSync(SOCKETS)
   chmodSync(SOCKETS, 0o1777)
@@ -77,7 +78,7 @@ it.each([
   },
 )
 
-it('adds no second display to the arguments of the browser if nothing can connect to that display', async () => {
+it('adds no arguments for the browser if the X server refuses connections', async () => {
   vi.stubEnv('DISPLAY', `:${NUMBER}`)
   const display = createServer(socket => socket.destroy()).listen(`${SOCKETS}/X${NUMBER}`)
   onTestFinished(() => {

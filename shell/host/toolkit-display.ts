@@ -44,8 +44,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // The browser uses the last of these two displays, which is the usual one. GTK uses the first, since it doesn't
-  // understand "-display" with a single dash.
+  // The browser and GTK each get their own display from these arguments. The browser accepts both spellings, and uses
+  // the last display, which is the usual one. GTK doesn't know "-display" with a single dash, so it uses the first.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 
@@ -60,8 +60,9 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   })
   let before = Buffer.alloc(0)
   display.on('data', (chunk: Buffer) => {
-    // The name of the setting may be split between two chunks. The first chunk has then been sent already. So change
-    // only the last letter of the name, which is always in the present chunk.
+    // GTK must not recognise the setting, so one letter of its name is changed. The name may be split between two
+    // chunks, and the first chunk has then been sent already. So the last letter is changed, which is always in the
+    // present chunk.
     const all = Buffer.concat([before, chunk])
     const at = all.indexOf(SETTING)
     if (at !== -1) chunk[at + SETTING.length - 1 - before.length] = 0x5f

@@ -81,8 +81,9 @@ export class WindowList
     const { protocol, href } = new URL(url)
     if (protocol !== 'https:' && protocol !== 'http:')
       throw new TypeError(`${protocol} addresses open no window`)
-    // The login is only sent to the operator's own addresses, and only if no foreign site has asked for the window. The
-    // browser can't check this: it treats the address as the user's own choice.
+    // The login is only sent to the operator's own addresses, and only if no foreign site has asked for the window.
+    // This is checked here, since the browser doesn't know who has asked: it treats the address as if the user had
+    // typed it.
     const knowsUser = [href, ...askers].every(each => isAmong(new URL(each).hostname, this.cookieHosts))
     const query = new URLSearchParams([
       ['url', href],

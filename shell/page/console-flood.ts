@@ -11,8 +11,8 @@ const LEAST_LINES_PER_MS = 2
 
 /**
  * Returns a function to call for each line that a site writes into its console. The function returns true if the site
- * writes faster than the browser can pass the lines on. Then the lines queue up, and no window of the client answers
- * any more. `askBrowser` may ask the browser anything. The answer waits in the same queue as the lines.
+ * writes faster than the browser can pass the lines on. All windows of the client would then hang. `askBrowser` sends
+ * the browser any question. The answer waits behind the lines, so a late answer shows that too many lines are waiting.
  */
 export function watchForFlood(askBrowser: () => Promise<unknown>): () => boolean {
   let lines = 0

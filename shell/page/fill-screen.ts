@@ -28,16 +28,17 @@ export const FOLLOW_FULL_SCREEN = `
       const { activeElement, fullscreenElement } = document
       if (!fullscreenElement || !(activeElement instanceof HTMLMediaElement)) return
       activeElement.focus({ preventScroll: true })
-      // If the page is nothing but a film, the player can't get the focus. Then at least take it from the player's
-      // buttons.
+      // If the page is nothing but a film, the player can't get the focus. Then at least the player's button loses the
+      // focus, so that it no longer takes the keys.
       if (!activeElement.matches(':focus')) activeElement.blur()
     }, true)
   }`
 
 /**
- * Makes a site fill the screen: the element covers its page, and the window covers the screen. The browser's own full
- * screen must not begin, since the user could not leave it. So the element becomes a popover before the site is allowed
- * to fill the screen, which makes the browser's full screen fail. The site doesn't notice that.
+ * Lets an element of a page fill the screen: the element covers its page, and the window covers the screen. The
+ * browser's own full screen must not begin, since the user could not leave it. It can't begin for a popover, so the
+ * element becomes one. Call this function before the site is allowed to fill the screen. The site doesn't notice the
+ * difference.
  */
 export function fillScreen(element: HTMLElement, askToLeave: () => unknown): Off {
   const look = element.style.cssText

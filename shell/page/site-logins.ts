@@ -27,7 +27,7 @@ export class SiteLogins {
 
   take(event: any): void {
     const { isProxy, realm } = event.response.auth
-    // The browser may ask for the login of a proxy itself, since no site can make a proxy ask.
+    // Only the user's proxy can ask for this login, never a site. So the browser may show its own question.
     if (isProxy) return
     const { url, type } = event.request
     const { host } = new URL(url)

@@ -5,7 +5,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 const PATIENCE_MS = 15 * 60_000
 
-/** The password for "sudo", which only asks for it in a terminal. */
+/**
+ * The password for "sudo", if the machine asks for one. "sudo" only asks in a terminal, so the command "script" then
+ * provides a terminal.
+ */
 const password = process.env.NEWCOMER_PASSWORD
 const command = ['npm start -- --demo', ...process.argv.slice(2)].join(' ')
 
@@ -36,12 +39,13 @@ while (!(await hasDrive())) {
   await wait(500)
 }
 console.log(`The drive was there after ${Math.round((Date.now() - began) / 1000)} s.`)
-// Ctrl+C signals all processes that run in a terminal, so all of them get the signal here, too.
+// In a terminal, Ctrl+C sends a signal to all processes that run there. Without a terminal, this program sends the same
+// signal to all of them.
 if (password) client.stdin.write('\x03')
 else process.kill(-client.pid, 'SIGINT')
 const end = await Promise.race([ended, wait(60_000, 'still running', { ref: false })])
-// If all went well, npm itself ends by "SIGINT". If npm runs in the command "script", that command returns a number
-// instead.
+// After Ctrl+C, npm ends by the signal "SIGINT" if the client has ended properly. If npm runs in the command "script",
+// that command ends with an exit code instead.
 if (!['SIGINT', 130, 0].includes(end)) fail(`Ctrl+C did not end the client properly: ${end}.`)
 
 /**

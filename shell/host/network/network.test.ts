@@ -140,7 +140,7 @@ it.each([
   expect(await sent()).toBe('')
 })
 
-it('reports changed cookies, but not those that only last longer', async () => {
+it('reports changes of cookies, except when a cookie only gets a later expiry date', async () => {
   let changes = 0
   const off = host.cookies.on('changed', () => changes++)
   await receive('a=1; Max-Age=1000', 'b=2')

@@ -31,8 +31,9 @@ interface Fetching {
 }
 
 /**
- * Keeps pictures on disk until the space is needed for others. The query is part of a picture's address, since it says
- * who may see a private picture.
+ * Keeps pictures on disk until the space is needed for others. Each picture is stored under its whole address. For a
+ * private picture, the query of the address proves that the user may see it, so nobody gets the picture without the
+ * query.
  */
 export class Pictures {
   private readonly options: PicturesOptions

@@ -32,7 +32,7 @@ afterAll(async () => {
   await service.close()
 })
 
-it('cannot reach this machine, whatever its address is called or however it is written', async () => {
+it('refuses requests to this machine, even if they use another name or another form of its address', async () => {
   const port = new URL(service.http('localhost')).port
   const hosts = ['localhost', '127.0.0.1', '0x7f.1', '[::1]', '[::ffff:127.0.0.1]', 'drive.cloud.test']
   const links = [

@@ -5,8 +5,8 @@ import { CookieStore } from './cookies.ts'
 import { Hooks } from './hooks.ts'
 
 /**
- * Addresses of local networks, and others that IANA has reserved for special purposes. The addresses of this machine
- * itself are not in these lists.
+ * Addresses of local networks, and others that IANA has reserved for special purposes. `localAddresses` adds the
+ * addresses of this machine, unless it may be reached.
  */
 const LOCAL_IPV4 = [
   ['0.0.0.0', 8],
@@ -59,7 +59,7 @@ export function localAddresses(loopbackIsPublic = false): BlockList {
   const list = new BlockList()
   const block = (address: string, prefix: number) => {
     list.addSubnet(address, prefix, 'ipv4')
-    // Networks without IPv4 reach an IPv4 address by this IPv6 address, so it is blocked as well.
+    // In networks without IPv4, this IPv6 address leads to the same machine as the IPv4 address. So both are blocked.
     list.addSubnet(`64:ff9b::${address}`, 96 + prefix, 'ipv6')
   }
   for (const [address, prefix] of LOCAL_IPV4) block(address, prefix)
