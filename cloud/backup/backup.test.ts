@@ -95,7 +95,7 @@ it('gives folders with the same name separate cloud folders, and reuses them whe
   expect((await add(ann, WORK)).backup_content[0].dir_fid_map).toEqual({ [WORK]: first })
 })
 
-it('keeps the cloud folder of the desktop when the desktop folder has moved', async () => {
+it('continues the backup of the desktop in the same cloud folder after the desktop has moved to another path on the computer', async () => {
   const [old] = (await add(ann, '/home/ann/Desktop', 'DESKTOP')).backup_content
   const [moved] = (await add(ann, '/mnt/Desktop', 'DESKTOP')).backup_content
   expect(moved.dir_fid_map).toEqual({ '/mnt/Desktop': old.dir_fid_map['/home/ann/Desktop'] })

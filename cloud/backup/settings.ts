@@ -39,7 +39,10 @@ interface BackupDir {
   path: string
   fid: string
   ext: string
-  /** 0 after the user has removed the folder. If the folder is added again, it gets its former cloud folder. */
+  /**
+   * 1 while the folder is backed up, 0 after the user has removed it from the backup. The record is kept, so that the
+   * folder gets the same cloud folder if the user adds it again.
+   */
   active: 0 | 1
 }
 
@@ -149,7 +152,10 @@ export class BackupSettings {
     }
   }
 
-  /** Returns the cloud folders of a device and of one of its folders. Creates them again if they were deleted. */
+  /**
+   * Returns the ids of two folders in the drive: `rfid` contains all backups of a device, and `pfid` contains the
+   * backup of the local folder `dir`. Creates them again if they were deleted.
+   */
   folders(backup: Backup, dir: BackupDir): { rfid: string; pfid: string } {
     const { db } = this.cloud
     const { uid } = backup

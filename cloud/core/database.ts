@@ -153,8 +153,8 @@ export class Database {
   }
 
   /**
-   * Repeats `work` until its changes can be stored, for example while the disk is full. Use it for changes whose
-   * failure nobody would notice.
+   * Runs `work`, and repeats it until its changes are stored, for example while the disk is full. Use it in the
+   * background, where no caller would notice a failure and repeat the work.
    */
   storeInTime(work: () => void): void {
     if (!this.isOpen) return
@@ -286,8 +286,8 @@ export class Database {
   }
 
   /**
-   * Commits once no more changes arrive. Callers that got their answers together also send their next requests
-   * together, so a short wait saves many commits.
+   * Commits the changes of several callers together. Callers that were answered together also send their next changes
+   * together, so a short wait collects them all for one commit.
    */
   private commitSoon(before = 0): void {
     setImmediate(() => {

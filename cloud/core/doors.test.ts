@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { Doors } from './doors.ts'
 
-it('one cloud at a time can use a data folder, even after its files were damaged', async () => {
+it('only one cloud at a time can use a data folder, even if the files with its keys and ports were damaged and had to be replaced', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'doors-'))
   const open = async () => {

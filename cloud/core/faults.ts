@@ -108,8 +108,7 @@ function hinder(fault: Fault, request: CloudRequest, removed: Promise<void>): vo
       ? pipe.write(chunk, encoding, done)
       : pipe.write(chunk, encoding)) as typeof response.write
   response.end = ((chunk?: Buffer | string) => {
-    // The headers must be sent before the first byte is written. Otherwise they would not contain the length of the
-    // answer.
+    // Send the headers at once, since the bytes of the answer may be held back for a long time.
     if (!response.headersSent) response.flushHeaders()
     pipe.end(chunk)
     return response

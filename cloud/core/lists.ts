@@ -11,7 +11,7 @@ export interface Page {
 
 const LAST_PAGE = 1_000_000_000
 
-/** `_page`, `_size` and `_fetch_total` of a query. */
+/** Reads from a request which page of a list it wants. The request says so in `_page`, `_size` and `_fetch_total`. */
 export function pageOf(query: CloudRequest['query'], standardSize = 50): Page {
   const page = Math.min(LAST_PAGE, Math.max(1, Math.trunc(numberField(query, '_page', 1))))
   const size = Math.min(1000, Math.max(1, Math.trunc(numberField(query, '_size', standardSize))))

@@ -28,8 +28,8 @@ export class RepeatedWrites {
     const key = `${request.session?.uid} ${url} ${id} ${hash('sha1', request.bytes, 'base64')}`
     const now = Date.now()
     const earlier = this.answers.get(key) ?? this.older.get(key)
-    // The second attempt may arrive before the first one. Then the first one must get the stored answer. Its number is
-    // 0, as for a new request, so only its id shows this.
+    // The first attempt of a request may arrive after the second one, and must get the stored answer, too. Its attempt
+    // number is 0, like that of a new request, so only its id shows that it isn't new.
     const isAgain = request.attempt > 0 || id !== ''
     if (isAgain && earlier && now - earlier.at < KEPT_MS) return earlier.answer
 

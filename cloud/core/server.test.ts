@@ -195,7 +195,7 @@ describe('a repeated request that changes data', () => {
     expect(await notes()).toHaveLength(2)
   })
 
-  it('a repeated request changes the data when the first write was refused or came from another user', async () => {
+  it('a repeated request is carried out again if the first attempt was refused or came from another user', async () => {
     expect(await send('/notes', 'throw', 0)).toBe(14012)
     expect(await send('/notes', 'throw', 1)).toBe(14012)
     const first = await send('/notes', 'mine', 0)
@@ -204,7 +204,7 @@ describe('a repeated request that changes data', () => {
   })
 })
 
-describe('faults that a tester orders', () => {
+describe('faults that a tester sets for certain requests', () => {
   const order = (fault: object, more: object = {}) =>
     cloud.steer.post('/faults', { path: '/notes', fault, ...more })
   const post = (request: TestRequest = {}) =>

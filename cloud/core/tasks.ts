@@ -38,8 +38,8 @@ type Work = (task: TaskControl) => TaskData | undefined | Promise<TaskData | und
 type Repeater = (uid: string, wish: any, extra: Record<string, any>) => Promise<Work>
 
 /**
- * How the next task of a kind ends, if a tester has set that. Before that, the first `polls` answers say that it is
- * running.
+ * Lets a tester decide how the next task of a kind ends. Clients ask repeatedly whether the task has ended. The first
+ * `polls` times, they get the answer that it is still running.
  */
 export interface TaskScript {
   kind: string
@@ -91,10 +91,10 @@ export class Tasks {
   }
 
   /**
-   * Runs `work`, and answers as the drive does for a long operation. What `work` returns becomes the task's data, and
-   * is also part of the answer. If `work` isn't asynchronous, it runs in the request's transaction, and its refusal is
-   * sent as the answer. If it returns a promise, it continues after the answer. `wish` is the request that is stored
-   * for a retry (`onRetry`) or for continuing after a restart (`onRestart`).
+   * Starts a long task, and returns the answer for the client: the task's id, and also its data if `work` is done at
+   * once. If `work` returns a promise, the task continues after the answer. Otherwise `work` runs in the request's
+   * transaction, and may refuse the request. `wish` describes the task. It is stored, so that the task can be repeated
+   * (`onRetry`) or continued after a restart (`onRestart`).
    */
   start(uid: string, kind: string, work: Work, wish?: object): DriveReply {
     const id = newId()

@@ -23,7 +23,10 @@ export interface User {
   /** "" until a phone is bound. */
   mobile: string
   nickname: string
-  /** An address. For the service's own pictures, only the path is stored, since the port may change. */
+  /**
+   * The address of the user's picture. If the picture comes from this service, only the path is stored, since the
+   * service's port may change.
+   */
   avatar: string
   is_real_name: boolean
   member_type: MemberType
@@ -38,7 +41,10 @@ export interface User {
   use_capacity: number
   /** The actions that are forbidden to the account: "share", "save", "view". */
   barred: string[]
-  /** Counters and limits of the account. Each part of the cloud uses names of its own. */
+  /**
+   * Counters and limits of the account, for example how many archives the user has unpacked. Each part of the cloud
+   * stores its own numbers here.
+   */
   quotas: Record<string, any>
   created_at: number
 }
@@ -152,8 +158,8 @@ export class Users {
   }
 
   /**
-   * Adds a function for a membership other than that of the drive. It returns how large a user's files may be with this
-   * membership, or 0 if the user doesn't have it.
+   * Some memberships don't belong to the drive, but also allow larger files. `limit` must return the size of the
+   * largest file that such a membership allows this user, in bytes, or 0 if the user doesn't have it.
    */
   onLargestFile(limit: (uid: string) => number): void {
     this.otherLimits.push(limit)

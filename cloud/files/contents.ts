@@ -22,8 +22,8 @@ export interface Fingerprint {
 }
 
 /**
- * Makes contents that come from the service itself, not from an upload. `make` writes a whole file. `read` returns any
- * part of a content that has no file.
+ * Creates the bytes of sample files, which nobody has uploaded. There are two ways: `make` writes all bytes to a file
+ * on disk, and `read` generates only the requested bytes, without a file.
  */
 type ContentMaker =
   | { make(recipe: string, size: number, file: string): Promise<void> }
@@ -182,7 +182,10 @@ export class Contents {
     return this.pathOf(id)
   }
 
-  /** Describes how the content will be made; "" if its file exists. */
+  /**
+   * Sample files are only created when somebody first reads them. Until then, this text describes how to create the
+   * file. Afterwards, and for uploaded files, it is "".
+   */
   recipe(id: string): string {
     return this.row(id).recipe
   }
@@ -203,7 +206,8 @@ export class Contents {
       if (isUsed) continue
       db.run('DELETE FROM contents WHERE id = ?', id)
       db.onceStored(() => {
-        // Somebody may have stored the same bytes again in the meantime.
+        // Somebody may have uploaded the same bytes again after the record was deleted. Then the file is needed, and
+        // must not be deleted.
         if (this.get(id)) return
         rmSync(this.pathOf(id), { force: true })
         for (const job of this.releaseJobs) job(id)

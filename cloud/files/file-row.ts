@@ -13,7 +13,10 @@ export interface FileRow {
   /** Id of its content; "" for folders. */
   content: string
   risk_type: number
-  /** "UPLOAD", "BACKUP", "SAVE_AS" …; "" for folders made by hand. */
+  /**
+   * Says how the file or folder came into the drive, for example "UPLOAD", "BACKUP" or "UNARCHIVE". It is "" for
+   * folders that the user has created.
+   */
   file_source: string
   labels: string
   created_at: number

@@ -13,7 +13,7 @@ export interface Files {
   contents: Contents
   /** Deleted files and folders. */
   recycled: RecycledRecords
-  /** The last actions of users. */
+  /** Lists what users have recently done with their files, for example which files they have uploaded or viewed. */
   recent: RecentRecords
   /** The record that clients get of an entry, with signed picture addresses. */
   describe(row: FileRow): DriveFile

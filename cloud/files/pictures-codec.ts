@@ -48,7 +48,10 @@ const webpEncoder = once(() => initWebpEncoder(load('webp/codec/enc/webp_enc_sim
  */
 export const MOST_PIXELS = 200_000_000
 
-/** The number of pixels that the picture claims to have; 0 if it claims none, or if its format can't have too many. */
+/**
+ * Returns how many pixels a picture has according to its file, so that pictures that are too large can be refused.
+ * Returns 0 if the file doesn't say it, and for formats that need no check.
+ */
 export function countPixels(bytes: Buffer): number {
   if (bytes.length < 24) return 0
   if (bytes.toString('latin1', 0, 3) === 'GIF') return bytes.readUInt16LE(6) * bytes.readUInt16LE(8)
@@ -94,7 +97,8 @@ export async function decodePicture(bytes: Buffer<ArrayBuffer>): Promise<Picture
     await webpDecoder()
     return (await decodeWebp(whole)) as Picture
   }
-  // Phones save photos in the HEIC format. A file that only names the type "mif1" may need another codec.
+  // Phones save photos in the HEIC format. Such files name the type "heic" or "heix". Files that only name the type
+  // "mif1" may be compressed in another way, so they are not decoded here.
   if (/^ftyp(mif1.*)?hei[cx]/s.test(bytes.toString('latin1', 4, 64))) {
     // Load the HEIC codec only when it is needed, since this takes a quarter of a second.
     const { default: decodeHeic } = await import('heic-decode')
@@ -113,8 +117,9 @@ export async function encodePicture(picture: Picture, quality: number): Promise<
 const [SHORT, LONG, RATIONAL] = [3, 4, 5]
 
 /**
- * Makes browsers report the original size for a smaller picture, by Exif data. Browsers accept this size only if the
- * resolution fits: printed, the smaller picture must be as large as the original at 72 dots an inch.
+ * Adds Exif data to a reduced picture, so that browsers report the size of the original. Browsers accept this size only
+ * together with a matching resolution: one at which the reduced picture is as large on paper as the original at 72 dots
+ * an inch.
  */
 export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buffer {
   const numbers = (...values: number[]) => {
@@ -127,8 +132,8 @@ export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buf
     ...fields.map(([tag, type, value]) => numbers(tag * 65536 + type, 1, value)),
     numbers(0),
   ]
-  // Each Exif directory takes six bytes, and twelve for each of its fields. All positions are counted from the start of
-  // the eight bytes before the first directory.
+  // Calculates at which byte the last two parts of the Exif data begin. Before them come a header of 8 bytes and
+  // directories, which take 6 bytes each and 12 more for each of their fields.
   const sizesAt = 8 + 6 + 4 * 12
   const resolutionAt = sizesAt + 6 + 2 * 12
   const note = Buffer.concat([

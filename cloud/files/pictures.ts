@@ -32,7 +32,10 @@ interface Making {
   done?: Promise<void>
 }
 
-/** Smaller versions of pictures and videos: made when first asked for, then kept for each content. */
+/**
+ * Sends clients smaller versions of pictures and videos. Each version is made when a client first requests it, and then
+ * stored for later requests.
+ */
 export function registerPictures(
   cloud: Cloud,
   files: Files,

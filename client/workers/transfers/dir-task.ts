@@ -28,10 +28,13 @@ export abstract class DirTask extends BaseTask {
   protected listError: BizError | undefined
   private childConnected = false
   private rawNum = 0
-  /** Number of files that were found, but are not children yet. */
+  /** Number of files that were found in the folder, but for which no task was created yet. */
   protected foundNum = 0
   private listing: AbortController | undefined
-  /** Number of failed children for which the client is still checking whether all others would fail, too. */
+  /**
+   * Number of failed files whose error is still being examined. The client checks whether all other files of the folder
+   * would fail for the same reason, and starts none of them before it knows.
+   */
   private undecidedFailures = 0
   private costAtStart = 0
 

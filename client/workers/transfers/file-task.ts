@@ -8,7 +8,7 @@ import type { Attempt, ByteThreads } from './bytes/types.ts'
 import type { TaskDatabase } from './task-database.ts'
 import type { TaskReporter } from './task-reports.ts'
 
-/** The parts that all tasks of an engine share. */
+/** What an engine gives to each of its tasks, for example the threads that transfer bytes and the database. */
 export interface TaskContext {
   readonly bytes: ByteThreads
   readonly database: TaskDatabase
@@ -89,8 +89,8 @@ export function isCancel(error: any): boolean {
 }
 
 /**
- * Whether the storage has given no valid answer at all. After a restart of the client, the stored address of the
- * storage may be outdated, and may even belong to another program.
+ * Whether the storage has not answered a request at all. The stored address of the storage may then be outdated, so the
+ * client asks the service for a new one.
  */
 export function isUnanswered({ name, status }: BizError): boolean {
   return name.startsWith('QBS_ERROR') && !status

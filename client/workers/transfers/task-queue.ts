@@ -24,7 +24,10 @@ const MOST_WAITING = { init: 12, running: 48 }
  * large ones are also prepared.
  */
 const MOST_READY = 30
-/** The most bytes of files that are read before their turn. Reading more would slow down the running uploads. */
+/**
+ * Some files are read before it is their turn to be uploaded. Together, they may have at most this many bytes. Reading
+ * more would slow down the running uploads.
+ */
 const MOST_AHEAD = 1024 ** 2
 
 /**
@@ -103,8 +106,9 @@ export class TaskQueue {
   }
 
   /**
-   * Lets waiting tasks prepare themselves. Many do so at once, since each message to a thread takes longer than a small
-   * file.
+   * Lets waiting tasks prepare themselves, for example by hashing their files. Many tasks do so at the same moment,
+   * since the thread then gets their files in a single message. A message for each file would take longer than hashing
+   * a small file.
    */
   private lookAhead(): void {
     let bytes = 0

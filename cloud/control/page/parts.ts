@@ -14,8 +14,8 @@ export interface Order {
 // The token stands in the address after "#", which browsers never send. It leaves the page only as a header of
 // requests.
 const token = location.hash.slice(1)
-// After a restart of the cloud, its address differs only after "#". Browsers don't load a page again for that, so this
-// script does it.
+// When the cloud restarts, only the token in the address of this page changes. Browsers don't load a page again if only
+// the part after "#" has changed. So this script loads it again.
 addEventListener('hashchange', () => location.reload())
 export const byId = (id: string) => document.getElementById(id)!
 
@@ -82,7 +82,7 @@ export const time = (at: number) => new Date(at).toLocaleTimeString('en-GB')
 
 let refresh: () => Promise<void>
 
-/** Runs `job` every second to show what is new, until the cloud ends. */
+/** Runs `job` at once, and then again every second to keep the page up to date. Stops when the cloud has ended. */
 export async function watch(job: () => Promise<void>): Promise<void> {
   refresh = job
   await refresh().catch(complain)

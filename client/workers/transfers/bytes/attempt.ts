@@ -43,7 +43,7 @@ export class AttemptScope {
 }
 
 interface RunOptions<Event> {
-  /** Stops this piece of work before the attempt ends. */
+  /** An attempt consists of several pieces of work. This signal stops only one of them, and the attempt continues. */
   readonly signal?: AbortSignal
   readonly onEvent?: (event: Event) => void
 }

@@ -63,8 +63,8 @@ export async function removeTempSavePath(
 }
 
 /**
- * Up to this difference between its time and the end of its download, a file counts as unchanged. Small files may
- * differ by a second, and some disks store times in steps of two seconds.
+ * A downloaded file counts as unchanged if it was last written at most this long after the end of its download. Small
+ * files may differ by a second, and some disks store times in steps of two seconds.
  */
 const TIME_MARGIN_MS = 3000
 

@@ -70,8 +70,8 @@ export class HashCache {
   }
 
   /**
-   * Returns the header with which the storage continues its hash at this part; empty for the first part. Waits until
-   * `getHashInfo` has hashed the file up to there.
+   * The storage continues the file's hash with each part, and needs the state of the hash before that part. Returns the
+   * header with this state, or "" for the first part. Waits until `getHashInfo` has computed the state.
    */
   async getHashCtx(partNumber: number): Promise<string> {
     if (partNumber <= 1) return ''

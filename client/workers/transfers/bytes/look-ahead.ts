@@ -1,6 +1,7 @@
 /**
- * Works on the items in order, on at most `limit` at the same time. `worker` is also called early for the next items:
- * it can prepare an item, and must then wait for `gate`. After a failure, no further item starts.
+ * Calls `worker` for each item, in order. At most `limit` items are worked on at the same time. `worker` is called
+ * early to prepare its item, and must then wait until the promise `gate` resolves. After a failure, no further item
+ * starts.
  */
 export async function runWithLookAhead<T>(
   items: readonly T[],

@@ -5,7 +5,7 @@ import { cancelled } from './transfer-errors.ts'
 import type { RequestType } from './types.ts'
 
 interface TransferRequest {
-  /** The step that sends the request, for error reports. */
+  /** The name of the step that needs this request, such as "uploadAtomicity". It appears in error reports. */
   readonly where: string
   readonly url: string
   readonly method?: string
@@ -137,10 +137,12 @@ function connectionError(
   answer?: TransferAnswer,
 ): BizError {
   if (request.signal.aborted) return cancelled()
-  // An error of our own already says what has happened, for example that a local file could not be read.
+  // If the client's own code has thrown the error, return it unchanged. It already says what has happened, for example
+  // that a local file could not be read.
   const reason = [error, error?.cause, error?.cause?.cause].find(one => one instanceof BizError)
   if (reason) return reason
-  // The client has not ended this connection, so the server has.
+  // "ABORTED" means that the connection was ended. The client has not cancelled this request, so the server has ended
+  // the connection. The code for that is "ECONNRESET".
   const code = error?.code === 'ABORTED' ? 'ECONNRESET' : error?.code
   const fakeServer = answer && isFakeServer(answer, name)
   const lines = {
@@ -185,8 +187,8 @@ async function refusal(
 }
 
 /**
- * Whether the answer comes from another server, such as one of the network operator. Only checked for repeated
- * requests.
+ * Whether a network operator has intercepted the request and answered it instead of the storage. Only the answers to
+ * repeated requests are checked.
  */
 function isFakeServer({ headers: { server } }: TransferAnswer, name: string): boolean {
   if (name !== 'QBS_ERROR' || server === undefined) return false

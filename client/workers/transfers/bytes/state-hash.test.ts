@@ -7,19 +7,22 @@ import type { HashOrders } from './orders.ts'
 import { openNative, openPortable } from './state-hash.ts'
 import { ThreadPool } from './thread-pool.ts'
 
-it.each(['sha1', 'md5'] as const)("native and portable code continue each other's %s", async algorithm => {
-  const bytes = randomBytes(1_000_000)
-  const ways = [await openNative(algorithm), await openPortable(algorithm)]
-  for (const first of ways) {
-    for (const second of ways) {
-      const beginning = first!(0, '')
-      beginning.update(bytes.subarray(0, 640_000))
-      const rest = second!(640_000, beginning.state())
-      rest.update(bytes.subarray(640_000))
-      expect(rest.digest()).toBe(hash(algorithm, bytes))
+it.each(['sha1', 'md5'] as const)(
+  'native code can finish a %s hash that portable code has begun, and the other way round',
+  async algorithm => {
+    const bytes = randomBytes(1_000_000)
+    const ways = [await openNative(algorithm), await openPortable(algorithm)]
+    for (const first of ways) {
+      for (const second of ways) {
+        const beginning = first!(0, '')
+        beginning.update(bytes.subarray(0, 640_000))
+        const rest = second!(640_000, beginning.state())
+        rest.update(bytes.subarray(640_000))
+        expect(rest.digest()).toBe(hash(algorithm, bytes))
+      }
     }
-  }
-})
+  },
+)
 
 it('the native and the portable MD5 return the same hash beyond 512 MiB and 4 GiB', async () => {
   const state = '0123456789abcdef'.repeat(2)

@@ -24,7 +24,10 @@ export interface LinkRecord {
   readonly file_source?: string
 }
 
-/** One file of a folder's listing, with the path of its folder there: "Photos/2024". */
+/**
+ * A file inside a downloaded folder. `folder` is the path in the drive, and begins with the downloaded folder:
+ * "Photos/2024".
+ */
 interface ListedFile {
   readonly fid: string
   readonly folder: string
@@ -117,8 +120,8 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
 }
 
 /**
- * Reads folders with the ids of their files: "Photos:f1-1,f2-1;Photos/2024:f3-1". The name of a folder may hold ":" and
- * ",".
+ * Reads a list of folders, each with the ids of its files: "Photos:f1-1,f2-1;Photos/2024:f3-1". The name of a folder
+ * may contain ":", so only the last ":" separates the name from the ids.
  */
 export function parseListing(text: string): ListedFile[] {
   return text.split(';').flatMap(record => {
@@ -130,8 +133,8 @@ export function parseListing(text: string): ListedFile[] {
 }
 
 /**
- * Reports how many KiB were downloaded, and returns the remaining quota. `encrypted` is this number, encrypted by the
- * main process.
+ * Reports how many KiB were downloaded, and returns the remaining quota. `encrypted` contains the downloaded KiB, as
+ * encrypted by the main process.
  */
 export function reportDownloadQuotaUse(encrypted: string): Promise<ResultPair<DriveReply<DownloadFlow>>> {
   return tryDriveRequest({

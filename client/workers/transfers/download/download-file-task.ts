@@ -64,7 +64,10 @@ export class DownloadFileTask extends FileTask {
   private isLinkKept: boolean
   /** The folder that the user has chosen. If this file belongs to a folder task, that task sets it. */
   folder: ChosenFolder | undefined
-  /** The final path, if it was reserved before the download was complete. Only disks without hard links need this. */
+  /**
+   * Only set on disks without hard links: the path to which the complete file is moved. It is stored before the move,
+   * so that the file can be found if the client is killed meanwhile.
+   */
   private finalPath: string | undefined
   private readonly mountPoint: string | undefined
 
@@ -278,7 +281,8 @@ export class DownloadFileTask extends FileTask {
                 await this.save()
               },
               onFinalPath: async path => {
-                // After an abort, the file's final path would not be stored. So the download must not use this path.
+                // An aborted task must not store this path any more. So stop the download here, before it moves the
+                // file to a path that the client would not know after a restart.
                 signal.throwIfAborted()
                 this.finalPath = path
                 await this.save()
