@@ -56,7 +56,10 @@ export interface OwnOptions {
   readonly headless: boolean
   /** Opens the browser's debugging port, for automatic tests of the whole client. */
   readonly debugPort: boolean
-  /** The command with which the user started the client. The desktop uses the same command. */
+  /**
+   * The command with which the user started the client. The client's shortcut and its other entries on the desktop
+   * start it with the same command.
+   */
   readonly startCommand: StartCommand | undefined
 }
 

@@ -11,7 +11,10 @@ import { type DatabaseLog, type QueryAnswer, WorkerMaster } from './worker-maste
 
 const RETRY_AFTER_MS = 500
 
-/** The part of the user's record that decides which databases are open. */
+/**
+ * The fields of the user's record that say who is signed in. The databases of this user are open. After a sign-out,
+ * none are.
+ */
 interface DatabaseOwner {
   readonly isLogout?: boolean
   readonly logoutReason?: string

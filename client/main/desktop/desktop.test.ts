@@ -51,7 +51,7 @@ it('links keep opening in other programs if the user chooses the client for them
   expect(taken).toEqual(new Set())
 })
 
-it('the start with the computer stays off when the user switches it off during the first setup', async () => {
+it('does not start the client with the computer if the user switches this off during the first setup', async () => {
   let isOn = false
   const stores = storesWith(defaultSettingGlobal)
   const events = new Emitter<MainEvents>()
@@ -105,7 +105,7 @@ it.each([
   expect(changes).toEqual(isLost ? [true] : [])
 })
 
-it('shows the client among the drives after the first sign-in, and switches the setting off again if the system refuses it', async () => {
+it('adds the client to the list of drives after the first sign-in, and switches the setting for this off again if the system refuses the change', async () => {
   const stores = storesWith(defaultSettingGlobal)
   let isShown = false
   let isLocked = false

@@ -33,8 +33,8 @@ export class VisitedPages {
     let pages = this.list()
     if (instead) {
       const passed = pages.find(({ id }) => id === instead)
-      // This page replaces the one that redirected to it. If the user has already deleted that one, the visit isn't
-      // recorded again.
+      // Another page has redirected the browser to this one, which now takes its place in the list. If the user has
+      // already deleted the other page, don't add this one.
       if (!passed) return ''
       if (passed.url === url) return passed.id
       const count = passed.count - 1

@@ -31,7 +31,7 @@ it('starts the helper server, asks the windows to report how long the start took
   await worker.kill()
 })
 
-it('asks the windows for a report about a helper that hangs before its first message', async () => {
+it('asks the windows to report how the helper process has started, even if the process hangs before its first message', async () => {
   const sent = start('setInterval(() => {}, 1000)')
   await vi.waitFor(() => expect(sent).toEqual([['server-worker:reportPerf', undefined]]))
   expect(worker.performanceInfo()).toMatchObject({ initFinsh: true, cpStartTime: undefined })

@@ -10,7 +10,8 @@ import { readTorrentLink } from './torrent-file.ts'
 const SIZE_MS = 5000
 
 /**
- * Opens the windows that save links, magnets and torrents, and finds out what their pages can't find out themselves.
+ * Opens the windows that save links, magnets and torrents. For the pages in these windows, it also reads torrent files,
+ * and finds out what a link leads to and how large the linked file is.
  */
 export const linkSaving = (main: Main) => {
   const { network } = main.shell

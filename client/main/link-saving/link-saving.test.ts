@@ -67,7 +67,7 @@ const parts = {
   restMs: 50,
 }
 
-it('looks at each link that the user saves, even if the thread has ended since the last link', async () => {
+it('finds out what each saved link leads to, and starts a new thread for this if the last thread has ended', async () => {
   const probe = new LinkProbe(parts)
   // Probes can't reach the local network, so this probe completes without an answer.
   const task = { ...TASK, download_url: 'http://127.0.0.1:9/a.mp4' }

@@ -5,17 +5,17 @@ import { LoadMonitor } from './load-monitor.ts'
 const calm = { cpu: 10, totalMemory: 100, freeMemory: 50, battery: null }
 
 it.each([
-  { why: 'is normal when nothing is scarce', load: {}, high: false },
-  { why: 'is high when the processors are busy', load: { cpu: 81 }, high: true },
-  { why: 'is high when there is little free memory', load: { freeMemory: 9 }, high: true },
-  { why: 'is high when the battery is nearly empty', load: { battery: 20 }, high: true },
+  { why: 'nothing is scarce', load: {}, high: false },
+  { why: 'the processors are busy', load: { cpu: 81 }, high: true },
+  { why: 'there is little free memory', load: { freeMemory: 9 }, high: true },
+  { why: 'the battery is nearly empty', load: { battery: 20 }, high: true },
   {
-    why: 'is normal when the settings allow a higher load',
+    why: 'the settings allow a higher load',
     load: { cpu: 81 },
     highLoadCriteria: { cpuThreshold: 85, memoryThreshold: 90, batteryThreshold: 20 },
     high: false,
   },
-])('the load of the computer $why', async ({ load, highLoadCriteria, high }) => {
+])('finds out whether the computer has a high load when $why', async ({ load, highLoadCriteria, high }) => {
   const reports: boolean[] = []
   const monitor = new LoadMonitor({
     readLoad: async () => ({ ...calm, ...load }),

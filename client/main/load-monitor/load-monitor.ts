@@ -17,7 +17,7 @@ interface LoadMonitorParts {
   readonly log: Logger
 }
 
-/** Memory in MiB, shares in per cent. */
+/** The load of the computer and of the client. Memory is in MiB, and the use of the processors in per cent. */
 type SysInfo = Awaited<ReturnType<LoadMonitor['getSysInfoAsync']>>
 
 /** Reports when the machine has little memory or processor time to spare. Work that can wait is then postponed. */

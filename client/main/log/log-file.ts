@@ -62,7 +62,7 @@ export class LogFile {
       try {
         renameSync(number === 1 ? this.path : this.oldPath(number - 1), this.oldPath(number))
       } catch {
-        // There is nothing to rename: this old file doesn't exist yet.
+        // There is no old log with this number yet, so there is nothing to rename.
       }
     }
   }

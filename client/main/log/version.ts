@@ -1,7 +1,10 @@
 import { basename } from 'node:path'
 import manifest from '../../../package.json' with { type: 'json' }
 
-/** A packaged client runs as a program of its own. On a developer's machine, the client runs in the program "node". */
+/**
+ * True if the client is a program of its own, as users install it. False if the program "node" runs the client, as on a
+ * developer's machine.
+ */
 const isPackaged = !/^node(\.exe)?$/i.test(basename(process.execPath))
 
 export function getMainVersion(): string {

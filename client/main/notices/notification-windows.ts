@@ -123,7 +123,7 @@ async function setSeen(window: ShellWindow, isSeen: boolean): Promise<void> {
   await window.setSeen(isSeen)
 }
 
-/** Returns the newest notice, with the files of all notices. */
+/** Merges several notices into the newest one, which then lists the files of all of them. */
 function withFilesOf(notices: readonly NotificationPayload[]): NotificationPayload {
   const newest = notices.at(-1)!
   const receivingFile = notices.flatMap(({ bizParams }) => bizParams?.receivingFile ?? [])

@@ -6,7 +6,10 @@ import type { WindowManager } from '../windows/window-manager.ts'
 import type { PlayerKind, PlayerModule, PlayerWindowSpec } from './flutter-bridge.ts'
 import type { MediaServer } from './media-server.ts'
 
-/** Where the player opens, in px from the corner of the screen. The user can then still drag all its edges. */
+/**
+ * Where the player's window opens, in px from the corner of the screen. At this distance, the user can still reach the
+ * left and the upper edge of the window, and drag them.
+ */
 const PLACE = { x: 50, y: 50 }
 const SMALLEST = { video: { minWidth: 480, minHeight: 320 }, audio: { minWidth: 360, minHeight: 300 } }
 

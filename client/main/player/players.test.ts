@@ -127,7 +127,7 @@ it.each([
   expect(`${data['width']} x ${data['height']}`).toBe(size)
 })
 
-it('a film opens on the web page when the player is switched off or fails, and a song reports the failure', async () => {
+it('opens a film on the web site of the drive if the film player is off or fails, and returns "fail" if the song player fails', async () => {
   const off = setup({ isOn: false })
   expect(await off.players.handleOpenVideo({ fid: 'a' })).toMatch(/^\d+$/)
   expect(off.pages).toEqual([expect.stringContaining('/list#/video/a?')])

@@ -15,7 +15,7 @@ afterAll(async () => {
 
 const signedIn = (uid: string) => ({ loginStatus: { login: true, uid: { value: uid } as any } })
 
-it('finds the user whose transfers run, even if the service did not answer', () => {
+it('knows whose transfers to run after a restart, even if the service does not answer', () => {
   const userFor = (login: string, record: UserInfo) => {
     stores.userInfoHolder.updateUserInfo(record)
     return transferUserOf({ stores, applicationManager: signedIn(login) })

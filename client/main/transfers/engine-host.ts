@@ -120,7 +120,7 @@ export class TransferEngineHost {
   }
 
   private async startThread(uid: string): Promise<Running> {
-    // The previous engine may still be storing tasks that the new engine will read.
+    // Wait until the previous engine has ended. It may still be storing tasks, which the new engine will read.
     await this.lastEnd
     const workerData = await this.parts.start(uid)
     // Threads read this variable when they start. It names the folder for their compiled code.

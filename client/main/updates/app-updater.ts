@@ -244,7 +244,10 @@ export class AppUpdater {
     return refusedVersion ? { ...status, refusedVersion } : status
   }
 
-  /** `label` is added to the report. It is empty if the update service answered at once. */
+  /**
+   * Reports a successful check for updates. `label` says how it succeeded: "start-service" if the update service had to
+   * be started first, "feed" if the client looked for updates itself, and "" if the service answered at once.
+   */
   private trackSuccess(label: string): void {
     this.track('updater_check_success')
     this.reportLoop({ stage: 'check', c2: label ? `OK_${label}` : 'OK', w_succ1: label ? 0 : 1 })

@@ -33,7 +33,10 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
   private coldBootThisTime = true
   private readonly parts: ApplicationManagerParts
   private readonly opening = new Map<string, Promise<ManagedWindow>>()
-  /** Sign-ins and sign-outs run one after the other. At the same time, they could leave both windows open, or none. */
+  /**
+   * Sign-ins and sign-outs run one after the other. If two of them ran at once, they could leave both the login and the
+   * main window open, or none.
+   */
   private readonly oneChangeAtATime = openLanes(1)
 
   constructor(parts: ApplicationManagerParts) {
@@ -141,7 +144,8 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
     const config = windowRegister.get(name)
     if (!config) throw new Error(`不能创建未注册窗口[${name}]`)
     const { shell, log, mainWindows } = this.parts
-    // The window opens without a page, since the page's address must contain the window's id.
+    // The page's address must contain the window's id, which is only known once the window is open. So the window opens
+    // without a page first.
     const window = await shell.windows.open({ title: APP_NAME, ...config.browserWindowOptions })
     const managed = new ManagedWindow(name, window, { shell, log })
     await mainWindows.add(managed)

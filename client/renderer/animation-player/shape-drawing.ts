@@ -5,7 +5,8 @@ import type { TransformFrames } from './frames/transform-frames.ts'
 // The length of the lines that form a curve, in px. With this length, a circle of 100 px shows no corners, even on a
 // screen with double density.
 curves.maxLength = 4
-// The most lines for one curve. They are enough even if the curve leads far out of the picture.
+// A curve is drawn as a row of straight lines, and this is the largest number of lines. It is enough even if the curve
+// leads far out of the picture.
 curves.maxSegments = 100
 
 const step = new Matrix()

@@ -43,7 +43,10 @@ export class TextureLayers {
     this.free.length = 0
   }
 
-  /** Draws one of the textures over the whole picture, so that everything on the texture keeps its place. */
+  /**
+   * Draws one of the textures onto the picture. The texture is as large as the picture, so everything on it keeps its
+   * place.
+   */
   put(renderer: Renderer, texture: RenderTexture, { blendMode, opacity = 1 }: Look = {}): void {
     const sprite = new Sprite(texture)
     const { x, y } = renderer.renderTexture.sourceFrame

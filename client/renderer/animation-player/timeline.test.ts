@@ -78,7 +78,7 @@ it('plays again after its end only when a segment is started', () => {
   expect(timeline.frame).toBe(8)
 })
 
-it('keeps its frame while it is stopped, and does not count this time towards the pause before its start', () => {
+it('keeps its frame while it is stopped, and continues the delay before its start only when it plays again', () => {
   const { timeline, frames, events } = play({ infinite: true, wait: 500 }, [400])
   expect(timeline.goToAndStop(1000).frame).toBe(10)
   timeline.update(1000)

@@ -16,7 +16,10 @@ interface FastQuotaInfo {
 
 /** A trial of fast downloads. */
 export interface AccelCoupon {
-  /** "QUALIFIED", "EFFECTIVE" or "EXPIRED"; anything else means there is none. */
+  /**
+   * The state of the trial: "QUALIFIED" before it starts, "EFFECTIVE" while it runs, and "EXPIRED" after its end. With
+   * any other value, the user has no trial.
+   */
   readonly qualification_status?: string
   readonly coupon?: {
     readonly product_id?: string

@@ -21,7 +21,10 @@ export type FolderReply = DriveReply<
   PageMetadata
 >
 
-/** The page, and the order of the list, for example "updated_at:desc". The most significant field comes first. */
+/**
+ * Asks for one part of a long list. `page` is the number of this part, and `size` is how many entries a part has.
+ * `sort` names the fields by which the list is sorted, for example "updated_at:desc", the most important first.
+ */
 export interface PageRequest {
   page?: number
   size?: number
@@ -57,8 +60,8 @@ function post<Reply extends DriveReply = DriveReply>(
 }
 
 /**
- * Changes the drive. On a slow line the service may have made the change although no answer came, so the request is
- * then repeated.
+ * Sends a change of the drive. If no answer comes, the request is sent once more. The service recognises it, and
+ * doesn't make the change twice.
  */
 function change<Reply extends DriveReply = DriveReply>(path: string, data: object): Promise<Reply> {
   return untilAnswered(write => post<Reply>(path, data, { write }))
@@ -75,7 +78,7 @@ interface FolderRequest extends PageRequest {
   parentDirFid?: string
   /** If 1, the answer says which folders contain other folders. */
   needSubDirs?: number
-  /** How many recently changed folders are returned in addition to the list. */
+  /** The answer contains the files of the folder, and also up to this many folders that were changed recently. */
   recentFileSize?: number
 }
 

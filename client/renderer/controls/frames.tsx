@@ -18,8 +18,8 @@ import { isSecondClick } from './second-click.ts'
 import './frames.css'
 
 /**
- * The colour of the window's edge while a dialog is open: white under the dark layer that the kit draws behind the
- * dialog.
+ * The colour of the window's edge while a dialog is open. The dark layer behind the dialog doesn't cover the edge, so
+ * the edge gets the colour that white has under this layer.
  */
 const DIMMED = '#8c8c8c'
 
@@ -43,8 +43,9 @@ const FIRST =
 const layers = new Set<number>()
 
 /**
- * Puts the dialog that was opened last on top. The kit itself would order the dialogs by their first opening. While a
- * dialog is open, files that are dropped or pasted into the page below aren't uploaded.
+ * Puts a dialog above all others when it opens. The kit itself would keep the order in which the dialogs were opened
+ * for the first time. While any dialog is open, this also switches off uploads by dropping or pasting files into the
+ * page.
  */
 function useLayer(isOpen: boolean): number {
   const [layer, setLayer] = useState(KIT_LAYER)
@@ -99,7 +100,8 @@ function useFirstFocus(visible: boolean, isUnasked = false): RefObject<HTMLDivEl
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!visible) return
-    // The kit shows the dialog only after this effect, and some frames later if the dialog was open before.
+    // The kit doesn't show the dialog yet when this effect runs, so nothing in the dialog can take the focus. Try it in
+    // each of the next frames.
     let frame = 0
     let tries = 0
     const takeFocus = () => {

@@ -27,7 +27,10 @@ interface SavedSeries {
 interface InactiveNotice {
   /** How many notices were shown in a day, and when the last one was. Only the latest day with a notice is kept. */
   dateInfoMap: Record<string, { count: number; lastTime: number }>
-  /** The series of videos that notices have shown since the last click. */
+  /**
+   * The ids of the video series that notices have shown since the user's last click. The next notice shows another
+   * series.
+   */
   usedList: string[]
   noticeTime: number
 }
@@ -58,7 +61,10 @@ export const ClickRecorder = {
     setStorage(CLICK_RECORD, { ...click, time: Date.now() }, true)
   }, 10_000),
 
-  /** Call this after each sign-in. It reminds users who were away for long. */
+  /**
+   * Call this after each sign-in. If the user hasn't used the client for some days, it shows a notice about videos that
+   * they have saved.
+   */
   async restore(services: ClickRecorderServices, now = Date.now()): Promise<void> {
     const click = getStorage<Click & { time: number }>(CLICK_RECORD, true)
     if (!click) {

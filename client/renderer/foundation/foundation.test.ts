@@ -56,7 +56,7 @@ describe('the account record in web storage', () => {
     expect(JSON.parse(stored.get('USER_INFO')!)).toEqual({ uid: 'u1', nickname: 'n' })
   })
 
-  it('returns the account record as it was stored, and then notes that this sign-in is no longer new', () => {
+  it('returns the stored account record, and then stores that a page has already seen this sign-in', () => {
     userStorage.update({ uid: 'u1' })
     expect(userStorage.getInfo(true)).toEqual({ uid: 'u1' })
     expect(userStorage.getField('loginInThisTime')).toBe('1')
@@ -113,7 +113,7 @@ it.each([
   expect(seen).toEqual(event ? [[event, detail]] : [])
 })
 
-describe('a user who has been away', () => {
+describe('notices for a user who has not used the client for some days', () => {
   const HOUR = 3_600_000
   const now = new Date(2024, 4, 10, 12).getTime()
   const series = ['s1', 's2'].map(series_id => ({

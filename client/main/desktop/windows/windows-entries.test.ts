@@ -76,7 +76,7 @@ it('registers the client for links, and later removes only its own entry', async
   expect(registry.all).toEqual({ [command]: '"C:\\other.exe" "%1"' })
 })
 
-it('starts with the computer until this is switched off', async () => {
+it('adds the client to the programs that start with the computer, and can remove it again', async () => {
   const registry = new MemoryRegistry()
   const entries = entriesOf(registry)
   expect(await entries.getOpenAtLogin()).toBe(false)

@@ -13,8 +13,8 @@ const OF_SYSTEM = [
 type Found = true | { readonly exists: false; readonly pathList: readonly string[] }
 
 /**
- * Finds the libraries that the update service needs. The keys of the result are the paths of the libraries that exist,
- * and the names of the missing ones.
+ * Looks for the libraries that the update service needs. For each library that exists, the result maps its path to
+ * `true`. For each missing library, it maps the name to the folders that were searched.
  */
 export async function findLibraries(
   services: string,

@@ -182,7 +182,7 @@ describe('looking for updates through the service', () => {
   })
 
   test.each([
-    { why: 'is running', parts: {}, reported: [['service-detect', '服务已注册已启动', false]] },
+    { why: 'runs but is silent', parts: {}, reported: [['service-detect', '服务已注册已启动', false]] },
     {
       why: 'is not registered',
       parts: { isServiceRegistered: async () => false },
@@ -199,7 +199,7 @@ describe('looking for updates through the service', () => {
         ['check', '用户模式启动兜底失败', true],
       ],
     },
-  ])('reports each step with its reason when a silent service $why', async ({ parts, reported }) => {
+  ])('reports each attempt to reach an update service that $why', async ({ parts, reported }) => {
     const steps: unknown[] = []
     await updater(parts, false).check(undefined, ({ stage, c2, cause, error }) => {
       steps.push([stage, c2, error !== undefined])

@@ -103,7 +103,7 @@ export class Animator extends LottieEventer {
     return this
   }
 
-  /** Whether the pass has run past its end. */
+  /** True if the animation has reached its end, or its beginning while it runs backwards. */
   spill(): boolean {
     return this.direction < 0 ? this.progress <= 0 : this.progress >= this.duration
   }
@@ -209,7 +209,7 @@ interface Placed {
   readonly scale: { x: number; y: number }
 }
 
-/** Moves its object as a layer of an animation moves. */
+/** Moves an object as the keyframes of a layer describe it. The keyframes come from an animation file. */
 export class KeyframeAnimator extends Animator implements PropertyHolder {
   readonly ip: number
   readonly op: number
@@ -257,8 +257,8 @@ export class KeyframeAnimator extends Animator implements PropertyHolder {
   }
 
   /**
-   * Writes the values into `target`, except for ignored properties. If `target` is the scale of an object, `of` is
-   * "scale". The value "x" is then ignored if "scaleX" is an ignored property.
+   * Writes the values into `target`, except for those that the animation must ignore. The list of ignored values
+   * contains names such as "scaleX". So for the value "x" of a scale, `of` must be "scale".
    */
   private write(target: object, values: Readonly<Record<string, number>>, of = ''): Pose {
     const written = Object.fromEntries(

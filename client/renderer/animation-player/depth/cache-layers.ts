@@ -103,7 +103,10 @@ export class Wrap2DTo3D extends Sprite3D {
     return this.content.addChild(...children)
   }
 
-  /** The content ignores the transforms of the containers around it. They are applied to the finished picture. */
+  /**
+   * Places the content as if there were no containers around it. The containers move, turn and scale the finished
+   * picture of the content instead.
+   */
   override updateTransform(): void {
     super.updateTransform()
     const parent = this.content.enableTempParent()

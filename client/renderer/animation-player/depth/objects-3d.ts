@@ -80,7 +80,8 @@ export class Graphics3D extends Graphics {
     super()
     giveSpace(this)
     this.pluginName = 'batch3d'
-    // Draw large shapes in batches, too. Otherwise the renderer would draw them directly, and without depth.
+    // Only shapes in batches are drawn with depth. The renderer would leave large shapes out of the batches, so make it
+    // accept them there.
     Object.assign(this.geometry, { isBatchable: () => this.geometry.points.length <= 2 * 0xffff })
   }
 

@@ -6,7 +6,10 @@ export type Remap = (frame: number) => number
 
 const CALL = /loop(In|Out)\s*\(([^)]+)\)/
 
-/** Reads an expression. The player supports only two kinds of loops, and never runs a program from a file. */
+/**
+ * An expression is a small program in an animation file. The player never runs it. It only searches the text for a call
+ * that repeats the keyframes, such as `loopOut('cycle')`.
+ */
 export function getExpression(
   text: string | undefined,
   keyframes: readonly KeyframeData[],

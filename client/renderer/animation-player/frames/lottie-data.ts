@@ -36,7 +36,10 @@ export interface AssetData {
 /** A value, or how it changes. */
 export interface PropertyData {
   readonly k: unknown
-  /** An expression. The player supports only two kinds of them, both for loops. */
+  /**
+   * An expression, which is a small program that computes the value. The player only understands expressions that
+   * repeat the keyframes.
+   */
   readonly x?: string
 }
 
@@ -47,7 +50,7 @@ export interface KeyframeData {
   readonly e?: unknown
   /** If 1, the value stays until the next keyframe. */
   readonly h?: number
-  /** How the change begins and ends. */
+  /** How fast the value changes just after this keyframe (`o`) and just before the next one (`i`). */
   readonly o?: HandleData
   readonly i?: HandleData
   /** The control points of the curve along which a position moves, as offsets from the ends of the curve. */

@@ -85,8 +85,8 @@ export class Matrix4 {
     return result
   }
 
-  // A flat transform for flat objects that follow an object in space. It treats everything as if it were as far away as
-  // the origin.
+  // These six numbers form a 2D transform, for flat objects that follow an object in space. A 2D transform can't make
+  // distant parts smaller, so all parts are drawn as if they were as far away as the object's origin.
   get a(): number {
     return this.slope(0, this.tx)
   }

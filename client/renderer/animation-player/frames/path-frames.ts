@@ -11,7 +11,7 @@ import {
 import { ellipse, readPath, rectangle, ShapePath, star } from './shape-path.ts'
 import { RADIANS } from './transform-frames.ts'
 
-/** A path that may change its form. */
+/** A path whose points may move during the animation. */
 export interface PathFrames extends Dynamic {
   readonly v: ShapePath
 }

@@ -147,7 +147,10 @@ export class NumberFrames implements Dynamic {
   }
 }
 
-/** Makes the property that fits the data; `dimensions` is 0 for one number and 1 for a list. */
+/**
+ * Reads a value of an animation, which may change from frame to frame. `dimensions` is 0 if the value is one number,
+ * and 1 if it is a list of numbers.
+ */
 export const PropertyFactory = {
   getProp: (_layer: unknown, data: PropertyData, dimensions: 0 | 1, mult: number, holder: PropertyHolder) =>
     dimensions === 0 ? new NumberFrames(data, mult || 1, holder) : new VectorFrames(data, mult || 1, holder),

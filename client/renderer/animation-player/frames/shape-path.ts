@@ -96,8 +96,8 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
     return pathOf(...(clockwise ? corners : [corners[0]!, ...corners.slice(1).reverse()]))
   }
   const a = r * (1 - ROUND)
-  // The vertices at which the rounded corners begin and end, each with its control point on the side of the corner. The
-  // other control point is the vertex itself.
+  // The points where the straight sides of the rectangle meet the rounded corners. Each comes with the control point
+  // that bends the corner. A straight side needs no control point, so the point itself stands in its place.
   const ends: readonly (readonly [Point, Point])[] = [
     [
       [right, top + r],

@@ -7,7 +7,10 @@ import { LazyPicture } from './lazy-picture.tsx'
 interface FileIconProps {
   readonly file: FileIconRecord
   readonly ignoreThumbnail?: boolean
-  /** The kind of a folder, such as "backup" or "cloud". All kinds have the icon of an ordinary folder. */
+  /**
+   * The kind of a folder, such as "backup" or "cloud". If it is set, the icon of a folder is shown. This icon is the
+   * same for all kinds.
+   */
   readonly folderType?: string
   /** True if the icon is for a share, which other users will see. */
   readonly isShare?: boolean

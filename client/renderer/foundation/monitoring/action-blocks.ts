@@ -29,8 +29,8 @@ interface Burst {
 }
 
 /**
- * Watches scrolling and resizing, and the long tasks that delay them. Delayed actions are reported with details, all
- * others only by their number.
+ * Finds out when long tasks of the page delay scrolling or resizing. Each delayed action is reported with details. The
+ * others are only counted, and their count is reported.
  */
 export class ActionBlocks {
   private readonly report: (record: MonitorRecord) => void
@@ -67,7 +67,8 @@ export class ActionBlocks {
   }
 
   /**
-   * Adds a long task to the actions that it has delayed. Returns false if the user wasn't scrolling or resizing then.
+   * Records that a long task has delayed scrolling or resizing. Returns false if the user was doing neither at that
+   * time.
    */
   pushLagEvent(event: LagEvent): boolean {
     let isTaken = false

@@ -69,8 +69,8 @@ function collectLongTasks(report: PluginReporter['report'], blocks: ActionBlocks
 }
 
 /**
- * Returns the slow events, but only the longest one for each click or key. The browser also reports quick events if
- * they came before this plugin had started.
+ * Returns only slow events, and only the longest one for each click or key. The browser also reports quick events from
+ * the time before this plugin started, so they are left out here.
  */
 export function slowInputs<Timing extends Omit<EventTiming, 'name' | 'target'>>(
   entries: readonly Timing[],
@@ -148,7 +148,8 @@ export function getElementPath(target: Node | null | undefined): string {
 
 export function getElementText(target: Node | null | undefined, page = location.pathname): string {
   if (SHOWS_SITES.test(page)) return ''
-  // Hide the passcode, which is part of the text on pages about shares.
+  // On pages about shares, the text of an element can contain the passcode. The text is sent in reports, so replace the
+  // passcode.
   const text = (target?.textContent ?? '').replace(/(码[:：]\s*)\w+/g, '$1***')
   return text.length > TEXT_LENGTH ? `${text.slice(0, TEXT_LENGTH - 1)}...` : text
 }

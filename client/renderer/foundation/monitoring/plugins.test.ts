@@ -27,7 +27,7 @@ describe('scrolling', () => {
     }
   }
 
-  it('reports scrolling with its delays if the page hangs', () => {
+  it('reports scrolling together with the long tasks that have delayed it', () => {
     burst()
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(true)
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 400 })).toBe(true)
@@ -45,7 +45,7 @@ describe('scrolling', () => {
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(false)
   })
 
-  it('only counts scrolling if the page does not hang, and reports the number once a minute', () => {
+  it('reports only once a minute how often the user has scrolled without a delay', () => {
     burst()
     vi.advanceTimersByTime(2000)
     burst()
@@ -55,7 +55,7 @@ describe('scrolling', () => {
     expect(reports).toMatchObject([{ w_cored: 0, wl_cnt: 2 }])
   })
 
-  it('reports scrolling at once when the page is hidden', () => {
+  it('sends the report about earlier scrolling at once when the page gets hidden', () => {
     burst()
     blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })
     blocks.forceFireData()
@@ -99,7 +99,7 @@ it.each([
   expect(getElementText({ textContent: text } as Node, page)).toBe(reported)
 })
 
-it('reports the address of a picture without the local host, and hides which visited site it comes from', () => {
+it('reports only the path of a picture from the drive, and "external" instead of the address of a picture from another site', () => {
   const picture = shell.pictureUrl('https://visited.test/a b.png', { publicOnly: true })
   const own = shell.pictureUrl('https://drive.test/a.png')
   expect(hidePrivate(`"${picture}" "${own}"`, '/index.html')).toBe(
@@ -117,7 +117,7 @@ it('reports the title of a window without the name of the film in it', () => {
   expect(titles).toEqual(['Vemlo网盘', '视频播放器'])
 })
 
-it('reports no visited site from a window that searches or shows sites', () => {
+it('removes the addresses of visited sites from the reports of windows that can show such sites', () => {
   const request = `${envConfig.cloudDriveUrl}/1/file/search`
   const line = `{"w_res":"${request}","w_param":"q=https%3A%2F%2Fvisited.test%2Fa&_page=1","w_msg":"no https://visited.test/b"}`
   const hidden = `{"w_res":"${request}","w_param":"q=external&_page=1","w_msg":"no external"}`
