@@ -1,4 +1,4 @@
-/** A page that the user visited, with the visits of one day. */
+/** A web page that the user visited. If they visited it on several days, each of these days has its own record. */
 export interface VisitedPage {
   readonly id: string
   readonly url: string

@@ -151,7 +151,7 @@ describe('web addresses', () => {
   })
 })
 
-it('a cloud on this machine replaces only the settings that it names', () => {
+it('a local cloud uses the default settings, except for those that the caller replaces', () => {
   const local = assembleEnvConfig('local', { cloudDriveUrl: 'https://drive.test', enableSearch: false })
   expect(local).toMatchObject({
     cloudDriveUrl: 'https://drive.test',

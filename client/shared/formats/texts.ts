@@ -15,7 +15,7 @@ export const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc]/
 
 /**
- * Removes the marks that would make a name look different from its spelling. Returns "" for null, which the service
+ * Removes the invisible characters that would show a part of the name backwards. Returns "" for null, which the service
  * sends for a missing name.
  */
 export function spelledName(name?: string | null): string {

@@ -9,13 +9,16 @@ export interface UrlDetectTask {
   readonly origin_url: string
   /** Data from the service, which gets it back unchanged with the result. */
   readonly video_knowledge: Readonly<Record<string, unknown>>
-  /** The service wants the hashes of these segments of a playlist, by their positions. */
+  /** A playlist is a list of video segments. These are the positions of the segments whose hashes the service needs. */
   readonly ts_hash_required_indices: readonly number[]
   /** Positions in a playlist, in per cent. The segments at these positions are probed like the link itself. */
   readonly frag_list: readonly number[]
-  /** For each position in `frag_list`: how many bytes of its segment to keep. */
+  /**
+   * The result contains the first bytes of each segment that `frag_list` selects. These are the numbers of bytes, in
+   * the same order.
+   */
   readonly limit_list: readonly number[]
-  /** How many bytes to keep of the answer for the link itself. */
+  /** The result also contains the first bytes of the file to which the link leads. This is their number. */
   readonly body_limit: number
   /** When the probe was asked for, in ms since 1970. */
   readonly startTime: number

@@ -79,7 +79,10 @@ export interface DriveReply<Data = any, Metadata = any> {
 
 const send = createHttpClient(() => driveQueryParams)
 
-/** Resolves with the whole envelope, or with the text that was asked for. Rejects with a `BizError` only. */
+/**
+ * Resolves with the service's whole reply, not only with its `data`. If the caller expects text, a reply in plain text
+ * is returned as a string. Rejects only with a `BizError`.
+ */
 export async function driveRequest<Data = any, Metadata = any>(
   options: DriveRequestOptions,
 ): Promise<DriveReply<Data, Metadata>> {

@@ -244,7 +244,7 @@ describe('requests to the drive service', () => {
     expect(await driveRequest({ url: `${base}/x`, retry: 1, expectText: true })).toBe('plain')
   })
 
-  it('does not repeat a request without an answer while the machine is offline', async () => {
+  it('does not repeat a failed request while the machine is offline', async () => {
     configure({ isOnline: () => false })
     answers = [cut]
     expect(await tryDriveRequest({ url: `${base}/x`, retry: 3 })).toMatchObject([{ code: 'NET_ERROR' }])

@@ -1,4 +1,4 @@
-/** Reads the operator's settings, from groups of A/B tests and from all other groups. */
+/** Reads the operator's settings for the user, whether they come from an A/B test or not. */
 import * as abTest from './ab-test.ts'
 import * as grey from './grey-release.ts'
 import {

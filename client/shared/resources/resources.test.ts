@@ -37,7 +37,7 @@ it('the settings of an A/B test come before those of a plain group', () => {
   ).toEqual([true, false, false, false, false])
 })
 
-it('builds the analytics tags of A/B tests and plain groups', () => {
+it("lists the user's A/B tests in one analytics tag, and the settings without a test in another one", () => {
   expect([getAbLogType(map), getGreyScaleLogType(map)]).toEqual(['@12_3@12_3@', '@both@sug_search@'])
   expect([getAbLogType(null), getGreyScaleLogType({})]).toEqual(['', ''])
 })
@@ -53,7 +53,7 @@ it.each([
   ['1', true, true],
   ['', true, true],
   ['0', undefined, false],
-])('whether an item with the flag "%s" is meant for users whose flag is %s: %s', (flag, value, matches) => {
+])('an item for users with the flag "%s" is shown to users with the flag %s: %s', (flag, value, matches) => {
   expect(matchFlag(flag, value)).toBe(matches)
 })
 
@@ -68,7 +68,7 @@ it.each([
   { item: { backup_doc_type: '0' }, user: {}, meant: true },
   { item: { cycle_start_time: '2020-01-01', cycle_end_time: '2020-02-01' }, user: {}, meant: false },
   { item: { cycle_start_time: TODAY, cycle_end_time: TODAY }, user: {}, meant: true },
-])('whether a user $user sees an item for $item: $meant', ({ item, user, meant }) => {
+])('an item with the conditions $item is shown to the user $user: $meant', ({ item, user, meant }) => {
   expect(filterTargeted([item], user)).toEqual(meant ? [item] : [])
 })
 

@@ -1,7 +1,7 @@
 export interface PageTrackConfig {
-  /** Name of the page in page views. */
+  /** Name of the page in the analytics record that is sent when the user opens the page. */
   readonly page: string
-  /** The page's part of the tracking code "a.b.c.d" in analytics records. */
+  /** The second part of the tracking code "a.b.c.d" in analytics records. It stands for the page. */
   readonly b: string
 }
 

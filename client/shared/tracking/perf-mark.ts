@@ -64,7 +64,10 @@ class PerfMarkStore {
     this.entries.push([source, marks])
   }
 
-  /** Returns the latest time under this name, from the first list that has the name. */
+  /**
+   * Returns when the step with this name took place. Each process adds a list of its steps. If several lists contain
+   * the name, the list that was added first counts, with its latest time.
+   */
   findEntry(name: string): PerfMark | undefined {
     for (const [, marks] of this.entries) {
       const found = marks.findLast(mark => mark.name === name)
@@ -80,7 +83,8 @@ class PerfMarkStore {
     const [start, end] = [this.findEntry(from)?.startTime, this.findEntry(to)?.startTime]
     if (!start || !end) return 0
     if (end > start) return Math.ceil(end - start)
-    // Both steps may fall into the same millisecond, which is no fault. So only developers see this line of the log.
+    // The steps are in the wrong order, or fall into the same millisecond. The second case is no fault, so only
+    // developers see this line of the log.
     logger.error(`perf-mark: from(${from}=${start}) to(${to}=${end})`)
     return 0
   }

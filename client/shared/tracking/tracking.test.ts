@@ -229,7 +229,8 @@ describe('sending monitoring records', () => {
     third.start({ http, runtime: 'page', deviceId: 'device', storage })
     expect(await send(third)).toEqual([100])
 
-    // The clock was a day ahead when the sampling rates came, so these rates no longer count.
+    // After the clock is set back by a day, the sampling rates would be valid for a day too long. So they must no
+    // longer count.
     vi.setSystemTime(Date.now() - 86_400_000)
     expect(await send(third)).toEqual([2, 100])
 
@@ -415,7 +416,7 @@ describe('analytics of a page', () => {
     expect(after).not.toHaveProperty('lt_web')
   })
 
-  it('analytics of several files have one value for each file in every field', () => {
+  it('each analytics field for several files contains the values of all files, separated by commas', () => {
     const files = [
       { fid: 'f1', file_name: 'A.MP4', file_source: 'UPLOAD' },
       { fid: 'f2', dir: true, file_name: 'b' },

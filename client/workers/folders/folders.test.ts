@@ -291,7 +291,8 @@ describe('watching a folder', () => {
     // A new watcher must also report that the folder is missing.
     follower = open()
     await expect.poll(() => messages).toEqual(['root false'])
-    // As soon as the empty folder gets a file, it counts as present again.
+    // An empty folder counts as missing, since its disk may be unplugged. When it gets a file, it counts as present
+    // again.
     plant('a.txt')
     await expect.poll(() => messages).toEqual(['root false', 'root true', 'scanning', 'files', 'scanned'])
     follower.close()
@@ -388,7 +389,8 @@ describe('watching a folder', () => {
     mkdirSync(vault)
     const seen = follow()
     await seen.scanned()
-    // After a change of the folder itself, the client looks for mounted disks at once.
+    // Changing the rights of the watched folder makes the client check it at once. This check also finds newly mounted
+    // disks.
     const look = () => chmodSync(root, 0o755)
     execFileSync('mount', ['-t', 'tmpfs', 'none', vault])
     try {

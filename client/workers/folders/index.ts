@@ -108,7 +108,8 @@ export class Folders {
       unfollow()
       if (!this.threads.has(thread)) return
       this.end(thread)
-      // Move the folders to a new thread. Otherwise, scans that callers wait for would never end.
+      // The thread has ended unexpectedly, so another thread must watch its folders. Otherwise, callers that wait for a
+      // scan would wait forever.
       setTimeout(() => this.leave(thread), 1000).unref()
     })
     return thread

@@ -100,7 +100,8 @@ export async function deleteBackupSetting(
   }
   const first = await ask(remotePath)
   if (first[0] || !isThere(first[1])) return first
-  // If the folder is still there, the service may know it by a name with "'" instead of "&#39;". So try that name, too.
+  // If the service still lists the folder after the request to delete it, the path may have been the wrong one. The
+  // service may have stored "'" where this path has "&#39;", so the client tries that, too.
   const second = remotePath.includes('&#39;') ? await ask(remotePath.replaceAll('&#39;', "'")) : first
   if (second[0] || !isThere(second[1])) return second
   return [new BizError({ message: `备份目录删除失败 fid:${fid} | path:${remotePath}` })]

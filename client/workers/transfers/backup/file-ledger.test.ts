@@ -41,7 +41,7 @@ it('checks the content of a changed file that kept its modification time, even i
   expect(ledger.begun.get('a')).toMatchObject({ id: '1', op: 'touch' })
 })
 
-it('remembers that the drive may have parts of a file, even if a scan of the folder does not find the file', () => {
+it('remembers an upload that the service already knows, even if a scan no longer finds the file on this computer', () => {
   const ledger = new FileLedger({ remove: async () => {} } as unknown as BackupRows, idle)
   ledger.begun.set('sent', { id: '1', op: 'add', initFinish: true })
   ledger.begun.set('asked', { id: '2', op: 'add', interrupted: true })
@@ -127,7 +127,7 @@ it('lists each file once, even while a program is writing to it', () => {
   ledger.restless.clear()
 })
 
-it('uploads a second file with the same path in the drive only if the first file no longer exists', async () => {
+it('if two local files have the same path in the drive, uploads the second only if the first was deleted locally', async () => {
   const answers = new Map<string, (isThere: boolean) => void>()
   const ledger = new FileLedger(new BackupRows(), {
     ...idle,

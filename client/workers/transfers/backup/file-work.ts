@@ -135,7 +135,8 @@ export class FileWork implements BackupOwner {
     this.ledger.begun.delete(key)
     const isContinued = isSame(begun, size, mtimeMs)
     const isOther = begun && (!isContinued || wasTouched(begun, file))
-    // The service compares only size and time. "touch" makes the client check the content as well.
+    // The service compares only size and time, so it may answer that the drive already has this version. The mark
+    // "touch" makes the client upload the file in spite of this answer.
     const op = isOther ? 'touch' : begun?.['op']
     // An earlier version of this file may still be on its way into the drive, and would then replace the new one. So
     // the client first asks the service about the earlier upload.
@@ -241,8 +242,8 @@ export class FileWork implements BackupOwner {
   putBack(task: BackupFileTask, why: Interruption, error: BizError): void {
     const { relativePath: key } = task
     if (this.active.get(key) !== task) return
-    // While the backup is ending, no waiting file starts by itself. This file was at work already, so its upload is
-    // resumed.
+    // While the backup is ending, waiting files are not started any more. But this file was already being uploaded, so
+    // its upload is resumed below.
     const isWanted = this.folder.pace === 'ending'
     this.stop(task)
     if (why === 'gone') this.miss(fileOf(task))

@@ -18,8 +18,9 @@ import { reportOfficeFileTask, reportOfficeRestore } from './office-reports.ts'
 
 interface OfficeSurroundings {
   /**
-   * Returns the folder for office documents. It is undefined if the user doesn't want this backup. `isWanted` is true
-   * if they have just switched it on.
+   * Returns the task that backs up office documents, or undefined if there is none, for example because the user has
+   * switched this backup off. If `isWanted` is true, the user is switching it on, so the task is created if it is
+   * missing.
    */
   open(isWanted: boolean): Promise<OfficeDirTask | undefined>
   readonly realtimeState: number

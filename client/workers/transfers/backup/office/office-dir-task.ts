@@ -20,7 +20,9 @@ const MOST_COPIES = 3
  */
 export class OfficeDirTask extends BackupDirTask {
   private readonly answers = new Map<string, PromiseWithResolvers<boolean>>()
-  /** Files that are in the drive while a newer version is being uploaded. */
+  /**
+   * While a new version of a document is being uploaded, this map contains the version that is already in the drive.
+   */
   private readonly former = new Map<string, KnownFile>()
   /**
    * Copies are created and deleted one after the other. Otherwise a new copy could be deleted instead of the old one.
