@@ -16,7 +16,7 @@ let skipNext = false
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
     // A right click first reaches the boxes inside a list, and several of them may ask to skip the menu. The list
-    // itself gets the click last. So only then is the skipping over, and the next click can open the menu.
+    // itself gets the click last, so only its call ends the skipping. Then the next click can open the menu.
     if (!isSkipNext) skipNext = false
     return
   }
