@@ -1,9 +1,9 @@
 #!/usr/bin/env bash
 # Tries the committed project as a newcomer would: on a bare Debian that has Node.js, git, sudo and nothing else.
 #
-#   fresh-machine.sh                 starts the client, and waits until its window shows the sample drive. Root does this
-#                                    first, and runs the tests that need root. Then an ordinary user does it, and runs all
-#                                    tests.
+#   fresh-machine.sh                 starts the client, and waits until its window shows the sample drive. Root does
+#                                    this first, and runs the tests that need root. Then an ordinary user does it, and
+#                                    runs all tests.
 #   fresh-machine.sh WORD            tries the first start on a machine of another kind. These kinds are listed in
 #                                    fresh-machine-circumstances.sh.
 #   fresh-machine.sh COMMAND ARG…    runs a command as an ordinary user, such as: npm test -- journeys/dialogs

@@ -100,7 +100,7 @@ it('waits until a client that is just ending has released the data folder', asyn
   expect(await next.next()).toBe(true)
 })
 
-it('passes on the arguments of a second client, even if that client ends without waiting for an answer', async () => {
+it('passes the arguments of a second client to the first, even if the second ends without waiting for an answer', async () => {
   const first = start(folder)
   expect(await first.next()).toBe(true)
   for (const name of ['a', 'b']) {

@@ -177,8 +177,8 @@ export function createWebView(options: WebViewOptions): WebView {
     request?.deny?.()
     if (permission === 'download') emit('download', { url: request.url })
   })
-  // The click that makes a site fill the screen may hit this element. The element then keeps all keys from the site,
-  // until it loses the focus and gets it back.
+  // The click that makes a site fill the screen may hit this element, which then keeps all keys from the site. So after
+  // each click, the element loses the focus and gets it back. Then the site gets the keys again.
   frame.addEventListener('pointerdown', () =>
     setTimeout(() => {
       frame.blur()

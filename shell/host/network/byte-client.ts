@@ -71,8 +71,8 @@ export class ByteClient {
       if (cookies !== false) store.receive(url, setCookies)
       return { ...rest, url, cancel: () => answer.stream.cancel() }
     } catch (error) {
-      // The service may have closed this open connection just before the request came. Then undefined makes the caller
-      // send the request again by the usual client.
+      // The service may have closed this open connection just before the request came. Then the caller gets undefined,
+      // and sends the request again by the client for ordinary requests.
       if (known?.wasClosed && !signal?.aborted) return undefined
       throw networkError(error, where)
     }
