@@ -44,7 +44,7 @@ export interface CloudOptions extends DoorOptions {
   demo?: boolean
   /** What a new data folder contains at first; by default the sample drives. */
   seed?: Seed
-  /** Adds endpoints for tests of the core. */
+  /** Tests can add endpoints of their own to the cloud with this function. */
   register?: (cloud: Cloud) => void
 }
 

@@ -14,7 +14,7 @@ afterAll(() => running?.[Symbol.asyncDispose]())
 
 const hash = () => running.main.evaluate(() => location.hash)
 
-it('shows activities beside the lists, in one dialog after the start, and in a notice on the screen', async () => {
+it('shows promotions beside the lists, in one dialog after the start, and in a notice on the screen', async () => {
   const { main, cloud, client } = running
   promote(cloud, UID, {
     pc_left_activity: [
@@ -57,7 +57,8 @@ it('shows activities beside the lists, in one dialog after the start, and in a n
   await until('its page', async () => (await hash()) === '#/list/recycle')
   expect(await main.$$('.operate-card-container .card-item')).toHaveLength(1)
 
-  // If the operator changes something later, no second dialog appears.
+  // The client shows only one dialog with a promotion after each start. So another promotion that the service offers
+  // later must not open a second dialog.
   promote(cloud, UID, { pc_modal_activity: [{ activity_key: 'another dialog' }] })
   await main.evaluate(() => store.dispatch.user.updateAllInfo())
   await wait(5000)

@@ -96,7 +96,8 @@ it('replaces the pictures of layers, attaches objects to them, and reports click
     animate.bindInteractiveEventByQuerySelector('button', 'pointertap', report)
   })
   await seen([RED, BLUE], [10, 70], [40, 70])
-  // Clicks beside the layer, on the layer, and on an object that moves with it.
+  // The first click is outside the layer, the second on the layer, and the third on an object that moves with it. Only
+  // the last two may be reported.
   for (const [x, y] of [
     [10, 40],
     [10, 70],
@@ -137,7 +138,8 @@ it('an animation can be opened and closed very quickly, and leaves nothing runni
       const view = animationHost.open({ keyframes: data, infinite: true })
       view.animate.on('ImageReady', () => animationHost.reports.push(`${opening} is there`))
       view.on('error', error => animationHost.reports.push(`${opening} ${error}`))
-      // The animation is closed before its pictures are there, while they arrive, or after that.
+      // The next round closes this animation at once, after 1 ms or after 2 ms. So some animations are closed before
+      // their pictures have loaded.
       if (opening % 3 > 0) await new Promise(done => setTimeout(done, opening % 3))
     }
   }, data)

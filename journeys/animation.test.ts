@@ -37,7 +37,8 @@ it.each(ALL)('the animation player draws the scene "%s" like the browser', async
     const differing = (by: number) =>
       data.filter((value, index) => Math.abs(value - browser.data[index]!) > by).length
     expect(differing(100)).toBeLessThan(20)
-    // If many pixels differ a little, a whole surface has the wrong shade.
+    // At the edges of shapes, some pixels may differ a little. If there are more of them, a whole area has the wrong
+    // shade.
     expect(differing(40)).toBeLessThan(500)
   }
   expect(players.length).toBe(SCENES.some(scene => scene.name === name && !scene.isFlat) ? 2 : 1)

@@ -61,7 +61,8 @@ it('announces files from the phone, opens them, and says when one was deleted', 
   const name = cloud.files.tree.find(UID, one)!.file_name
   await main.locator(`.receiving-file-modal button:has([title="${name}"]) .open-file`).click()
   await main.waitForSelector('.image-viewer .real-img')
-  // The dialog about the next file covers the open picture. The dialog's link to all files then closes both.
+  // Another file arrives, and its dialog covers the open picture. The dialog has a link to all files, which must close
+  // both the dialog and the picture.
   await send([one])
   await main.locator('.receiving-file-modal ::-p-text(查看全部文件)').click()
   await main.waitForSelector('.file-transfer-panel .content-item')
@@ -92,7 +93,8 @@ it('offers to download the files of a link only once, even after a crash', async
   await main.waitForSelector('.download-continue-modal ::-p-text(简历.docx)')
   await main.locator('.download-continue-modal ::-p-text(取消)').click()
   await gone('.download-continue-modal')
-  // After a crash, the new browser has an empty session storage. The client must not offer the files again.
+  // After a crash, the session storage of the browser is empty. The client must still remember that it has already
+  // offered the files of this link.
   await main.evaluate(() => sessionStorage.clear())
   await main.reload()
   await main.waitForFunction(() => localStorage.getItem('followed-link') && store.getState().user.isLogin)

@@ -133,8 +133,8 @@ it('one click backs up a known folder, and the settings change or end its backup
         minute,
       ),
     )
-  // The backup time ends at 06:00, so it can't also start then. But to choose 06:30, the user first chooses the hour,
-  // and the start is 06:00 for a moment.
+  // The backup can't start at 06:00, since its time ends then. But a user who wants 06:30 chooses the hour first, so
+  // the settings must accept 06:00 for a moment.
   await settings.select(begin('时'), '6')
   await settings.select(begin('分'), '30')
   await beginsAt(6, 30)

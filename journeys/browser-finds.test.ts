@@ -56,7 +56,7 @@ it('shows how many files a page offers, and saves all of them in the drive', asy
   await until('the visit', () => fetched().length > 0)
 })
 
-it('opens the list of saved links from a saved file', async () => {
+it('a click on "查看" beside a saved file opens the list of saved links', async () => {
   const { main, cloud } = running
   // The second entry was saved as a folder, which the client can open but not play.
   const actions = await browser.$$eval('.finds-list .finds-action', all => all.map(one => one.textContent))
@@ -99,7 +99,7 @@ it('saves a file only once after a double click, even if the service is quick', 
     setTimeout(click, 200)
   })
   await browser.waitForSelector('.finds-dialog ::-p-text(提交成功)')
-  // Give a second save enough time to begin.
+  // The second click must not save the files again. If it did, the second save would begin within this time.
   await new Promise(done => setTimeout(done, 500))
   expect(await saves()).toBe(before + 1)
 })

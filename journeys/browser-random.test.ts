@@ -79,7 +79,8 @@ it(
       const search = await openSearch(main)
       await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
       await search.locator('#search-input').fill(url)
-      // The client would take the same address within half a second for a double click, and open it only once.
+      // The client ignores the same address within half a second, since it could be a double click. So this waits
+      // before it enters an address again.
       if (url === typed) await wait(500)
       typed = url
       await main.keyboard.press('Enter')
@@ -210,7 +211,8 @@ it(
  */
 async function processOfSite(browser: Page, root: number): Promise<number> {
   const before = await workOfRenderers(root)
-  // A fixed amount of work, not a fixed time: on a busy machine, another process could do more work in the same time.
+  // This script does a fixed amount of work, so that its process is surely the busiest one. In a fixed time, it might
+  // get little done on a busy machine.
   await inSite(browser, '{ let sum = 0; for (let round = 0; round < 5e8; round++) sum += round % 7; sum }')
   const after = await workOfRenderers(root)
   const [first] = [...after].sort((a, b) => b[1] - (before.get(b[0]) ?? 0) - (a[1] - (before.get(a[0]) ?? 0)))

@@ -82,7 +82,7 @@ it('lists each visited page once, and forgets the pages that the user deletes', 
   await tabsAre(browser, ['shore', 'lake'], 1)
 })
 
-it('opens the bookmarks of the phone, even from the search', async () => {
+it('opens bookmarks that the user has saved on a phone, and lists them in the search, too', async () => {
   const visits = await openPanel('历史记录', 2)
   // After this time, a click no longer counts as part of the double click.
   await sleep(600)

@@ -12,8 +12,8 @@ const DEEP_DAYS = 10
 
 const ORDER = {
   move_recycle_at: 'move_recycle_at',
-  // Entries move to the deep bin in the order in which they were deleted. So the time of the deletion sorts this
-  // list, too.
+  // The "deep" bin is the second recycle bin. Entries reach it in the order in which they were deleted, so the time of
+  // the deletion can sort them there, too.
   move_deep_recycle_at: 'move_recycle_at',
   file_name: 'name_key',
   size: 'size',
@@ -27,7 +27,10 @@ function daysFor({ member_type }: User): number {
 export function registerRecycleBin(cloud: Cloud, files: Files): void {
   const { db } = cloud
 
-  /** The entries of one of the two bins that were deleted after `from`, up to `to`. */
+  /**
+   * Entries that are now in the recycle bin were deleted after `from`, but not after `to`. `isDeep` means the second
+   * bin, to which entries move later.
+   */
   const bounds = (user: User, isDeep: boolean) => {
     const ends = cloud.now() - daysFor(user) * DAY
     return isDeep ? { from: ends - DEEP_DAYS * DAY, to: ends } : { from: ends, to: cloud.now() }
@@ -43,7 +46,10 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
       )
       .map(({ record }) => record)
 
-  /** When the time of an entry in both bins is over, the entry is deleted for good, with its bytes. */
+  /**
+   * Deletes entries for good, with their bytes, when their time in the normal recycle bin and then in the second,
+   * "deep" one is over.
+   */
   const purgeEnded = (user: User) =>
     files.recycled.purge(user.uid, records(user.uid, 0, bounds(user, true).from))
   cloud.everyMinute(() => {

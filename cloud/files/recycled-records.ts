@@ -111,8 +111,8 @@ export class RecycledRecords {
   }
 
   /**
-   * Returns the folder into which an entry can be restored. If a file now has the name of a folder on `path`, this is
-   * the folder that contains the file.
+   * Returns the path of the folder into which an entry can be restored: `path`, if possible. But if a file now has the
+   * name of a folder on this path, the entry is restored beside that file.
    */
   private usablePath(uid: string, path: string): string {
     const names = steps(path)

@@ -9,7 +9,10 @@ import { highlight, isIn } from './names.ts'
 
 type FirstRow = Pick<FileRow, 'fid' | 'file_name' | 'file_type'>
 
-/** Finds all folders, but only the first files of each category, which an index gives without sorting. */
+/**
+ * Returns a query for all folders, but only for the first files of each category. An index already has these files in
+ * the order of `sort`, so the query is fast even in a large drive.
+ */
 function firstRows(sort: string, listed: string): string {
   const existing = 'SELECT * FROM files WHERE uid = ?1'
   const firsts = Object.values(Category).map(
@@ -41,8 +44,8 @@ export function registerSearch(cloud: Cloud, files: Files): void {
   }
 
   /**
-   * A page of results for a text that many names contain. Only all folders and the first files of the drive are
-   * searched, since sorting a hundred thousand results would take too long. Undefined if this finds too few.
+   * Returns a page of results for a text that many names contain. To be fast, this searches only the folders, and the
+   * files that come first in the requested order. Undefined if this finds too few results for the page.
    */
   const amongFirst = (uid: string, wanted: string, sort: string, page: Page): FileRow[] | undefined => {
     const end = page.offset + page.size
@@ -51,8 +54,8 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     const fids: string[] = []
     for (const row of db.all<FirstRow>(firstRows(sort, files.tree.listed()), uid, filesLeft)) {
       if (isWanted(row.file_name)) fids.push(row.fid)
-      // The query returns only the first files of each category. After this many files in all, files may be missing
-      // between the rows, so the search ends.
+      // The query limits the number of files in each category. Once the search has read as many files in all, the query
+      // may have left out the next one, so the search ends.
       if (fids.length === end || (row.file_type === 1 && --filesLeft === 0)) break
     }
     if (fids.length < end) return undefined

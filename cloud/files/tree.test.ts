@@ -90,7 +90,7 @@ describe('folders and files of a drive', () => {
     expect(plans.filter(step => /^SCAN (files|revisions)\b/.test(step))).toEqual([])
   })
 
-  it('adds a number to a moved file whose name is taken, even if its old folder has a file with the new name', () => {
+  it('renames a.txt to a(1).txt if it moves into a folder with another a.txt, even if its old folder has an a(1).txt', () => {
     const uid = newDrive()
     const { fid } = put(uid, 'from/a.txt', '1')
     put(uid, 'from/a(1).txt', '2')
@@ -99,7 +99,7 @@ describe('folders and files of a drive', () => {
     expect(paths(uid)).toEqual(['from', 'from/a(1).txt', 'to', 'to/a(1).txt', 'to/a.txt'])
   })
 
-  it('puts all files of a folder into one new folder if a file already has the name of that folder', () => {
+  it('puts all files for the folder "a" into one new folder "a(1)" if a file already has the name "a"', () => {
     const uid = newDrive()
     put(uid, 'a', 'a file')
     put(uid, 'a/b/one.txt', 'one')
@@ -142,7 +142,7 @@ describe('folders and files of a drive', () => {
     expect(tree.byPath(to, 'all/kept/599(1).txt')).toBeDefined()
   })
 
-  it('copies each file once while its owner renames them', async () => {
+  it('the copy of a folder contains each file exactly once, even if the owner renames files meanwhile', async () => {
     const [from, to] = [newDrive(10_000), newDrive(10_000)]
     for (let number = 100; number < 700; number++) put(from, `many/${number}.txt`, 'x')
     const fids = [tree.byPath(from, 'many')!.fid]
@@ -153,7 +153,7 @@ describe('folders and files of a drive', () => {
     expect(paths(to)).toEqual(paths(from))
   })
 
-  it('copies each file once while its owner moves them', async () => {
+  it('the copy of a folder contains each file exactly once, even if the owner moves files inside the folder meanwhile', async () => {
     const [from, to] = [newDrive(10_000), newDrive(10_000)]
     for (let number = 0; number < 600; number++) put(from, `all/many/${number}.txt`, 'x')
     put(from, 'all/other/a.txt', 'x')
@@ -168,7 +168,7 @@ describe('folders and files of a drive', () => {
     expect(paths(to)).toEqual(before)
   })
 
-  it('copies files that their owner moves out of a folder before deleting it, but no deleted files', async () => {
+  it('the copy of a folder contains the files that its owner moves meanwhile, but not those that the owner deletes', async () => {
     const [from, to] = [newDrive(10_000), newDrive(10_000)]
     for (let number = 0; number < 600; number++) put(from, `all/day ${number % 3}/${number}.txt`, 'x')
     put(from, 'all/z/gone/a.txt', 'x')

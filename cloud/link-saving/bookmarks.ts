@@ -50,7 +50,7 @@ export function registerBookmarks(cloud: Cloud): void {
   })
 }
 
-/** Thirty pages and two levels of folders. */
+/** Returns the bookmarks of a sample user: thirty pages, some of them in folders and subfolders. */
 function sampleBookmarks(site: string): Bookmark[] {
   const list: Bookmark[] = []
   const add = (name: string, folders: string[], url?: string) =>

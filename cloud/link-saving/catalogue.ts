@@ -12,8 +12,8 @@ export interface ResourceFile {
   path: string
   size: number
   /**
-   * Creates the file's content. Call this function in the transaction that creates the file. Undefined if nobody offers
-   * the file's bytes.
+   * Creates the file's content. Call this in the transaction that creates the file itself. Undefined if the bytes can't
+   * be downloaded, since nobody has them.
    */
   content?: () => Content
 }

@@ -303,7 +303,10 @@ export class CloudTasks {
     )
   }
 
-  /** If a tester has set how the task ends, counts this request, and ends the task when its time has come. */
+  /**
+   * A tester can set how a task ends, and after how many requests for its state. This counts such a request, and ends
+   * the task after the last one.
+   */
   private play(task_id: string): void {
     const played = this.played.get(task_id)
     if (!played) return
@@ -311,8 +314,8 @@ export class CloudTasks {
     const isOver = ++played.asked > played.polls
     const task = db.get<CloudTask>('SELECT * FROM cloud_tasks WHERE task_id = ?', task_id)!
     if (played.end === 'finish') {
-      // The last request that gets the answer "running" also starts the real work. So the next request finds the task
-      // finished.
+      // Before the task is finished, its files must be saved. This begins during the last request that gets the answer
+      // "running", so that the next request finds the task finished.
       if (played.asked < played.polls) return
       db.onceStored(() => this.begin({ ...task, ends_at: 0 }))
     } else if (!isOver) return

@@ -270,7 +270,7 @@ describe('magnet links and torrents', () => {
   )
 })
 
-it('tasks behave as a tester orders, can be deleted, and are counted', async () => {
+it('a tester can make tasks fail, pause or finish, and users can count and delete their tasks', async () => {
   const seen = async (end: string) => {
     await cloud.steer.post('/tasks', { kind: 'offline', polls: 2, end })
     const { data } = await saveLink(`${origin}/${end}.txt`)
@@ -345,7 +345,7 @@ it('returns bookmarks only to their owner, as plain or encrypted text', async ()
   expect(JSON.parse(plain.toString())).toEqual(reply)
 })
 
-it('serves sample web pages, resolves their host names, and returns the files of a link that opens the client', async () => {
+it('clients can load sample web pages, look up host names, and get the ids of the files that a link on a web page opens', async () => {
   const page = (await cloud.guest.get('/s', { q: '<湖>' })).body
   expect(page).toContain('&#60;湖&#62;')
   const [path] = /\/pages\/lake\/[^"]+/.exec(page)!

@@ -9,7 +9,7 @@ import { type FoundFile, openLink } from './fetching.ts'
 /** Why a save has failed, as clients show it. */
 export const TaskError = { unreadable: 1001, notFound: 1002, tooLate: 1003, noSpace: 1004 } as const
 
-/** The topmost entry that a save has made, and how many files came. */
+/** The result of saving a link: the new file or folder in the drive, and the number of files that were saved. */
 export interface Saved {
   top: FileRow
   completed: number
@@ -91,7 +91,10 @@ export async function fetchFile(
   return { draft, fingerprint, type }
 }
 
-/** Returns the folder for a save. The chosen folder may have been deleted since the task began. */
+/**
+ * Returns the id of the folder for the saved files: the chosen one, or the folder with the name `otherwise` if the
+ * chosen one has been deleted meanwhile.
+ */
 function target(
   tree: Files['tree'],
   { uid, pdir_fid }: Pick<CloudTask, 'uid' | 'pdir_fid'>,

@@ -33,7 +33,10 @@ export function readToken(token: string): Wish {
   }
 }
 
-/** The resource of a request: a file on the web, or a resource from other networks. */
+/**
+ * Finds what the user wants to save: a file on a web server, or the content of a torrent, a magnet link or an ed2k
+ * link.
+ */
 export async function findWished(
   { tree, contents }: Files,
   catalogue: Catalogue,

@@ -95,7 +95,10 @@ function registerRights(cloud: Cloud, benefits: Benefits): void {
   })
 }
 
-/** Gives more space to a user who uploads enough files. Files count from the user's first look at the activity on. */
+/**
+ * A promotion that gives more space to users who upload enough files. It counts only files that were uploaded after the
+ * user first saw the promotion.
+ */
 function registerUploadActivity(cloud: Cloud, benefits: Benefits): void {
   const wanted = cloud.settings.define('upload_activity_files', 10)
   const capacity = cloud.settings.define('upload_activity_capacity', 50 * GIB)

@@ -122,7 +122,8 @@ function describe(product: Product, coupons: readonly Coupon[], isNew: boolean) 
 }
 
 /**
- * Computed in the same way as in the client: a coupon is used before a discount, and a discount before the plain price.
+ * Returns the price for this user: with a coupon if there is one, otherwise with a discount if there is one, otherwise
+ * the plain price. The client computes it in the same way.
  */
 function quoteFor(product: Product, payType: string, coupons: readonly Coupon[], isNew: boolean) {
   const coupon = coupons.find(({ product_id }) => product_id === product.product_id)

@@ -34,7 +34,10 @@ const END_FIELDS = {
 } as const
 type TierWithEnd = keyof typeof END_FIELDS
 
-/** Returns "MONTH" if the user's status is "MONTH_SUBSCRIBE_FREEZE". Undefined without a subscription. */
+/**
+ * Returns how often the user pays for this membership: "MONTH" for a monthly subscription, even if it is frozen.
+ * Undefined without a subscription.
+ */
 export function subscribedPeriod(user: User, tier: PaidTier): Period | undefined {
   const period = user.member_status[tier]?.split('_')[0] ?? ''
   return PERIODS.includes(period) ? (period as Period) : undefined

@@ -131,8 +131,8 @@ export class Push {
       try {
         this.hear(connection, message)
       } catch (error) {
-        // Anybody can send messages here, and the disk can be full. Such a failure ends this connection, but not the
-        // cloud.
+        // Anybody can send invalid messages here, and the disk can be full. Such an error must end only this
+        // connection, and not the whole cloud.
         console.error('A message to the push channel failed:', error)
         socket.close(1011, 'service failure')
       }

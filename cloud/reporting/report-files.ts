@@ -49,7 +49,10 @@ export class ReportFiles {
     this.sizes.set(kind, 0)
   }
 
-  /** Newest first. Looks at the end of the present file only. */
+  /**
+   * Returns the newest reports, the latest one first. Reads only the end of the file to which reports are now written,
+   * so it doesn't find older ones.
+   */
   newest(kind: ReportKind, category: string | undefined, count: number): Report[] {
     const found: Report[] = []
     for (const line of readEnd(this.file(kind)).reverse()) {

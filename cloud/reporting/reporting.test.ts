@@ -21,7 +21,7 @@ it.each([
   { why: 'a page', body: lines, messages: ['second', log.msg] },
   { why: 'the main process', body: encodeURIComponent(lines), messages: ['second', log.msg] },
   { why: 'a page that sends them in the address', data: JSON.stringify(log), messages: [log.msg] },
-])('keeps monitoring logs from $why', async ({ body, data, messages }) => {
+])('stores monitoring logs that come from $why', async ({ body, data, messages }) => {
   const query = { 'pryx-header': header, ...(data && { data }) }
   const answer = await cloud.guest.send(body ? 'POST' : 'GET', collect('/api/v1/jssdk/upload'), {
     query,
@@ -54,7 +54,7 @@ it('finds a record of analytics by the name of its event, even after a restart',
   expect((await cloud.steer.get('/records', { kind: 'x' })).status).toBe(404)
 })
 
-it('marks pings that no client has sent, and stores the last ten crash dumps under safe names', async () => {
+it('marks pings that other programs have forged, and stores only the last ten crash dumps, under safe names', async () => {
   const xtm = '1700000000000'
   const xtoken = createHash('sha256').update(xtm).digest('hex').slice(0, 6)
   await cloud.guest.post(collect('/monitor/pv'), { guid: 'g', platform: 'linux', xtm, xtoken })

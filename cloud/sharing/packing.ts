@@ -9,8 +9,8 @@ import type { Transfers } from '../transfers/index.ts'
 import { isForbidden, type Share, type Shares } from './shares.ts'
 
 /**
- * The most files that a share offers by separate links. Clients look for these files only on the first page of the
- * share, so all must fit there.
+ * A share without folders is downloaded file by file if it has at most this many files, and otherwise as one archive.
+ * The client looks for single files on the first page of the share's list, so they must all fit there.
  */
 const MOST_SINGLE = 50
 const GAP_MS = 500
@@ -177,7 +177,8 @@ function withUniquePaths(items: readonly Item[]): Item[] {
       tops.set(path, name)
       return { path: name, row }
     }
-    // Each folder comes right before its contents. So `tops` still contains the folder's name in the archive.
+    // Two folders with the same name get different names in the archive. Each folder comes right before its contents,
+    // so the last name that was stored for a folder is the right one.
     return { path: tops.get(path.slice(0, slash))! + path.slice(slash), row }
   })
 }

@@ -134,8 +134,8 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
     const wish: SaveWish = { pwd_id: share.pwd_id, fids, to }
     const work = (control: TaskControl) => {
       const saved = save(wish, user.uid, control)
-      // Counted before the task ends. Otherwise other users could save the share meanwhile, even if it is meant for one
-      // user.
+      // Counts the save as soon as it begins. Otherwise several users could save a share at the same time, even if only
+      // one user may save it.
       shares.countDownload(share)
       return saved instanceof Promise ? counted(share.pwd_id, saved) : saved
     }

@@ -236,7 +236,10 @@ export class Shares {
     return this.cloud.db.all(`SELECT files.* ${from} ORDER BY place LIMIT ?`, ...values, most)
   }
 
-  /** A file or folder that others may see, anywhere in the share. */
+  /**
+   * Returns a file or folder of the share, at any depth. Undefined if the share doesn't contain it, or if it may not be
+   * shown to others.
+   */
   entry(share: Share, fid: string): FileRow | undefined {
     const row = this.files.tree.alive(share.uid, fid)
     if (!row || isForbidden(row)) return undefined

@@ -261,7 +261,7 @@ it('a share is saved completely and only once, even when the service restarts me
   expect(list.find(({ pwd_id }: any) => pwd_id === made.pwd_id).download_pv).toBe(1)
 })
 
-it('a share is saved to the end after a restart, without the files that its owner has deleted meanwhile', async () => {
+it('after a restart, the service goes on saving a share, but leaves out files that the owner has deleted meanwhile', async () => {
   const fids = Array.from({ length: 2000 }, (_, number) => put(`半途/${number}.txt`, 'x'))
   const made = await share([folder('半途')])
   const friend = cloud.signIn()
@@ -279,7 +279,7 @@ it('a share is saved to the end after a restart, without the files that its owne
   expect([(await task()).status, copies()]).toEqual([2, 1999])
 })
 
-it('many files can be shared together in a new folder, or at once with a share for each file', async () => {
+it('one request can share many files together in a new folder, or create a separate share for each file', async () => {
   const many = Array.from({ length: 120 }, (_, at) => put(`many/${at}.txt`, 'same'))
   const made = await share(many, {
     share_file_param: { mode: 'create_dir', dir_name: `${'合集'.repeat(200)}.txt`, to_pdir_fid: '0' },

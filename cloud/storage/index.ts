@@ -18,11 +18,17 @@ export { BUCKET }
 export interface StoredObject extends Fingerprints {
   obj_key: string
   size: number
-  /** The path of the finished file with the object, until somebody moves the file away. */
+  /**
+   * The path of the file with the uploaded bytes. When the upload is finished, the drive moves this file into a folder
+   * of its own.
+   */
   path: string
 }
 
-/** Called for each object before the sender gets its answer. If it throws, the sender gets an error. */
+/**
+ * Called when a file has been uploaded to the storage in parts, before the client gets its answer. If this function
+ * throws, the client gets an error.
+ */
 type Receiver = (task: string, object: StoredObject) => void
 
 /** After this many small objects, the transfer processes are started, and receive all further ones. */
@@ -83,8 +89,8 @@ export class Storage {
   formAddress(): string {
     const { addresses, now, server } = this.cloud
     if (++this.announcedForms === MANY_FORMS) void this.lanes.open()
-    // If a tester has ordered faults or changed the clock, the main process receives the object, since the transfer
-    // processes know nothing of either.
+    // Transfer processes don't know which faults a tester has ordered, or that a tester has changed the clock. In both
+    // cases, the main process receives the small files itself.
     const isUsual = server.faults.rules.length === 0 && Math.abs(now() - Date.now()) < 1000
     return isUsual && this.lanes.areReady ? this.lanes.via(addresses.storage) : addresses.storage
   }

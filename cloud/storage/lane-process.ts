@@ -11,8 +11,8 @@ import { sendFile } from './send-file.ts'
 import { Signatures } from './signature.ts'
 
 // Encrypting and moving bytes keeps a thread busy, so transfers have processes of their own, which the code calls
-// lanes. For a large transfer, such a process asks the main process which file to send or to write. Small objects come
-// by the thousand, and their signed policies already contain everything that the process needs to know.
+// lanes. A lane asks the main process where to read or write each large file. It needn't ask about small files: their
+// signed policies contain all that it must know.
 
 interface Exchange {
   raw: IncomingMessage
@@ -109,11 +109,12 @@ function forward(
   body: { pipe(target: Writable): void },
 ): void {
   const { method, url } = raw
-  // Each request gets its own connection, since a test may cut it. Without "keep-alive", the main process would close
-  // the connection after an early answer to a long body, and the answer would be lost. The header "trailer" is left
-  // out: nobody reads trailers, and for some requests Node.js throws if the header is set.
+  // The header "trailer" is left out: nobody reads trailers, and for some requests Node.js throws if the header is set.
   const { trailer: _trailer, ...known } = raw.headers
+  // Without "keep-alive", the main process would close the connection after an early answer to a long body, and the
+  // answer would be lost.
   const headers = { ...known, connection: 'keep-alive' }
+  // Tests can cut the connection of a request. So each request gets a connection of its own, without an agent.
   const sent = httpRequest({ host: '127.0.0.1', port, method, path: url, headers, agent: false })
   sent.on('response', answer => {
     const { connection, ...headers } = answer.headers

@@ -40,8 +40,8 @@ export class Signatures {
   }
 
   /**
-   * Returns the callback for a task. The sender passes it to the storage, which uses it to inform the drive about the
-   * object.
+   * Signs the id of an upload task. The client sends the result to the storage with the file, so that the storage knows
+   * to which task the file belongs.
    */
   callback(task_id: string): { task_id: string; sign: string } {
     return { task_id, sign: this.sign(`callback ${task_id}`) }
@@ -88,8 +88,8 @@ export class Signatures {
 }
 
 /**
- * Senders can have any text signed whose last line names an object of their own. The signed text of a policy has
- * "policy" as its last line, so senders can't sign policies of their own.
+ * Clients can have texts signed, but only if the last line names an object of theirs. A policy gets "policy" as its
+ * last line before it is signed, so clients can't have policies of their own signed.
  */
 const policyToSign = (text: string) => `${text}\npolicy`
 

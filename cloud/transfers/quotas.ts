@@ -43,15 +43,16 @@ export function registerQuotas(cloud: Cloud): void {
     const quota = fastQuota(user)
     return {
       data: { dlt: keys.includes(FAST) ? { [FAST]: quota } : {} },
-      // All users see the remaining time of a download. Only users with a quota see how much of it is left.
+      // All users see how much time a download still needs. Only users with a limited number of fast downloads see the
+      // line about the speed limit.
       metadata: { 'frontend-tc_show': true, 'frontend-dlt_show': quota.spl !== 'off' },
     }
   })
 
   cloud.drive('POST /1/clouddrive/quota/dlt/report', ({ user, body }) => {
     if (textField(body, 'dlt_key') !== FAST) throw new Refusal(14007, 'there is no such quota')
-    // Downloads of users without a limit aren't counted. A client that still reports them doesn't know yet that the
-    // user's membership has changed.
+    // Only users with a limit need to report downloads. If another user's client does so, it doesn't know the new
+    // membership yet, and requests it after this error.
     if (isUnlimited(user)) throw new Refusal(14001, 'the membership has changed')
     const { quota, used } = fastQuota(user)
     const counted = { quota, used: Math.min(quota, used + listField(body, 'fids').length) }

@@ -20,7 +20,7 @@ export class Uploader {
     this.caller = caller
   }
 
-  /** Announces the upload of `bytes`, in one form or in parts. */
+  /** Announces that `bytes` will be uploaded, either in a single request with a form, or in several parts. */
   async announce(
     way: 'form' | 'parts',
     name: string,

@@ -107,7 +107,7 @@ describe('uploads to the drive', () => {
     expect(await contentOf(second)).toEqual(bytes)
   })
 
-  it('uploads never replace another file with the same SHA-1', async () => {
+  it('uploads never replace a stored file by a different one, even if both have the same SHA-1', async () => {
     const { contents } = cloud.files
     const first = contents.add('first one')
     const draft = contents.draft()
@@ -150,7 +150,7 @@ describe('uploads to the drive', () => {
     expect(listed.l_updated_at).toBe(listed.created_at)
   })
 
-  it('uploads can be finished later when the drive has filled up meanwhile', async () => {
+  it('an upload that no longer fits into the full drive can be finished later, when the drive has more space', async () => {
     const caller = cloud.signIn({ total_capacity: 1000 })
     const uploader = new Uploader(caller)
     const [one, two] = [noise(600, 'one'), noise(600, 'two')]
@@ -264,7 +264,7 @@ describe('the object storage', () => {
   it.each([
     { who: 'the main process', upload_url: () => cloud.addresses.storage, size: 100 },
     { who: 'a lane', upload_url: () => announced.data['upload_url'], size: MIB },
-  ])('an upload accepts only its own file (received by $who)', async ({ who, upload_url, size }) => {
+  ])('an upload accepts only the announced file (received by $who)', async ({ who, upload_url, size }) => {
     const bytes = noise(size, who)
     const form = await me.announce('form', who, bytes)
     form.data['upload_url'] = upload_url()
@@ -285,8 +285,8 @@ describe('the object storage', () => {
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // Decoders of base64 ignore everything after "=". So the policy stays valid if another line follows it. With that
-    // line, the policy looks like the text of a request.
+    // Decoders of base64 ignore everything after "=", so the policy stays valid with another line at its end. This line
+    // makes it look like the text of a request, which the drive would sign.
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),
@@ -314,8 +314,8 @@ describe('the object storage', () => {
     )
     const { task_id, auth_info, bucket, obj_key } = own.data
     const date = new Date().toUTCString()
-    // The signed text begins with the bucket, which comes from the host name. Here the host name also contains the path
-    // of the sender's own object, so that the text seems to be about that object.
+    // The drive signs only texts that name an object of the client's own. The signed text contains the host name, so
+    // here the host name contains the path of such an object. But the request itself writes to another object.
     const place = `${bucket}/${obj_key}?`
     const auth_meta = [
       'PUT',
@@ -411,7 +411,7 @@ describe('downloads from the drive', () => {
     },
   )
 
-  it('downloads list a folder with all files in its subfolders', async () => {
+  it('the download list of a folder also contains the files in its subfolders', async () => {
     const into = (dir_name: string) => me.small('f', noise(5, dir_name), { dir_name })
     const [top, below] = [await into('all;of:it'), await into('all;of:it/2024')]
     const { tree } = cloud.files

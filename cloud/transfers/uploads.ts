@@ -18,7 +18,7 @@ const State = { open: 0, stored: 1, finished: 2 } as const
 /** Small files are sent in one form, all others in parts. */
 type Way = 'parts' | 'form'
 
-/** The place and the details of a file, as the sender has announced them. */
+/** What the client says about a file before the upload: its folder, its name, its dates and more. */
 interface Wish {
   /** The folder that was chosen, and the path below it. */
   pdir_fid: string
@@ -57,7 +57,7 @@ interface UploadRow {
 interface Uploaded {
   uid: string
   row: FileRow
-  /** "" unless a backup sent it. */
+  /** The id of the record that the backup has made for this file. "" if there is no such record. */
   backup_record_id: string
   is_backup: boolean
   /** The file's time on the sending device. */
@@ -182,7 +182,10 @@ export class Uploads {
     return { sha1, md5, size }
   }
 
-  /** Returns the next step for the sender. With a `file`, nothing is left to send. */
+  /**
+   * Returns the answer to a client that has announced an upload. `file` is given if the drive already had the content,
+   * so that nothing needs to be sent.
+   */
   private describe(row: UploadRow, file: FileRow | undefined, way: Way) {
     const { storage } = this
     const { task_id, obj_key, upload_id, sha1, md5, size } = row
@@ -271,8 +274,8 @@ export class Uploads {
   private takeHashes({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
     const fingerprint = { sha1: hashField(body, 'sha1'), md5: hashField(body, 'md5'), size: row.size }
-    // A file that is sent as a form was announced with its hashes, and the storage accepts only bytes with these
-    // hashes.
+    // A file that is sent in parts gets its hashes only now. For a file that is sent as a form, the client has
+    // announced them before, so the new ones are only compared with those.
     if (row.state === State.open && row.upload_id) {
       const known = this.files.contents.find(fingerprint)
       if (known) {
@@ -314,8 +317,8 @@ export class Uploads {
     if (row.obj_key !== textField(body, 'obj_key')) throw new Refusal(14004, 'no such task')
     const isForm = row.upload_id === ''
     if (row.state === State.open && !isForm) throw notWhole()
-    // The storage doesn't report an object that was sent as a form. If the object has arrived, its file exists and is
-    // complete.
+    // The storage doesn't report files that are sent as a form, so this checks whether the file is there. It appears in
+    // the storage only when it is complete.
     if (row.state === State.open) {
       row.path = this.storage.pathOf(row.obj_key)
       // The sender's own bytes must have arrived, even if the drive has the same bytes from another upload.

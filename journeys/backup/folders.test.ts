@@ -144,7 +144,7 @@ describe('a backup of a folder', () => {
   it.each([
     { files: ['a/x.txt', 'a./x.txt'], tips: '网盘中已有同名文件夹的文件' },
     { files: ['alert(1).txt', 'alert（1).txt'], tips: '网盘中已有同名文件' },
-  ])('does not mix up $files, which are the same path for the service', async ({ files, tips }) => {
+  ])('uploads only one of $files, since the service sees both as one path', async ({ files, tips }) => {
     for (const file of files) await plant(file)
     await add()
     const { counts, id } = await client.stands(ETaskStatus.ERROR)

@@ -94,7 +94,7 @@ async function copies(): Promise<string[]> {
   return found.filter(entry => entry.isFile()).map(({ name }) => name)
 }
 
-it('the office backup saves documents of any folder in the drive, and each change as a new version', async () => {
+it('the office backup copies documents from any folder of the computer to the drive, and stores each change as a new version', async () => {
   const [one, other] = [await write('a/报告.docx', 'one'), await write('b/报告.docx', 'other')]
   const [error, answer] = await save(one, other, one, join(home, 'gone.xlsx'))
   expect(error).toBeNull()

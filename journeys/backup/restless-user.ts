@@ -13,7 +13,10 @@ const USED_UP = { isSVip: false, totalCapacity: 1 }
 interface Surroundings {
   readonly ask: Ask
   readonly random: () => number
-  /** The folder that contains the backed-up folder `root`. Two desktop folders are also created in it. */
+  /**
+   * This folder contains `root`, which is backed up, and two other folders. The user switches between these two as the
+   * desktop folder of the backup.
+   */
   readonly home: string
   readonly root: string
   /** True if the user may also remove `root` itself, which is restored later. */

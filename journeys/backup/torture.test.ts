@@ -88,7 +88,8 @@ it.each([
     await cloud.steer.send('DELETE', '/faults')
     await folder.rest()
     if (isRestless) {
-      // Only a client that has just started looks for files that are missing in the drive.
+      // The user may have deleted backed-up files in the drive. The client looks for such missing files only after a
+      // start, so it is restarted here.
       await end(client)
       client = await start(work)
       await user.rest()
@@ -203,7 +204,10 @@ class BusyFolder {
   private made = 0
   /** The folder that was moved away, if any: the backed-up folder or the folder around it. */
   private away: string | undefined
-  /** For each folder that was replaced by another version: the path to which its other version was moved. */
+  /**
+   * The test replaces some folders by another version, and later puts the first version back. For each of these
+   * folders: the path of the version that isn't in use.
+   */
   private readonly formers = new Map<string, string>()
 
   constructor(root: string, random: () => number, isSecretive: boolean) {

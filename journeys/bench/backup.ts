@@ -153,7 +153,8 @@ async function measureModes(cloud: TestCloud, home: string): Promise<void> {
     })
     return client.transfers.setBackup({ preference: Object.fromEntries(entries) })
   }
-  // The threads have just started, and are still busy for a moment.
+  // The client has just started, and its threads are still busy. This waits until they are at rest, so that the start
+  // isn't measured, too.
   await wait(10_000)
   const without = await measureLoad()
   say('No backup at all', `${without.toFixed(2)} % of a core`)

@@ -55,7 +55,7 @@ export async function bench(): Promise<void> {
   const bare: number[] = []
   const painted: number[] = []
   for (let change = 0; change < CHANGES; change++) {
-    // Opens the cashier again each time, since it then creates new orders.
+    // The cashier creates a new order only when it opens. So each round opens it again.
     await open()
     painted.push(await timeUntil(main, '.product-card:not(.active)', '.pay-code canvas'))
     await close()

@@ -31,7 +31,7 @@ interface Part {
   context: string
 }
 
-/** One transfer for curl: the options of its configuration file. */
+/** The options with which curl uploads or downloads one file, as they stand in curl's configuration file. */
 type Transfer = Record<string, string | readonly string[]>
 
 /** Measures the cloud, compared with a plain web server. Both use TLS, and the same client moves the same 2 GiB. */
@@ -122,7 +122,8 @@ async function upload(folder: string, { caller }: CloudProcess, name: string, pa
     })
   }
   const sending = await curl(folder, signed)
-  // The hashes of the whole file are checked now. No plain web server does that, so its time is measured separately.
+  // The cloud now checks the hashes of the whole file. A plain web server doesn't do that, so the time for this check
+  // is measured separately.
   const started = performance.now()
   const listed = await uploader.listParts(announced)
   const answer = await uploader.complete(announced, listed)

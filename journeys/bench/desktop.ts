@@ -17,7 +17,9 @@ const ROUNDS = 10
 const FILM_SIZE = 2 * 1024 ** 3
 const PACKAGE_FILES = 200
 
-/** Measures what the client does for the desktop: films, updates, and files that other programs hand over. */
+/**
+ * Measures how long the client takes to start a film, to fetch an update, and to receive a file from another program.
+ */
 export async function bench(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'desktop-bench-'))
   try {

@@ -26,7 +26,10 @@ export async function bench(): Promise<void> {
   )
 }
 
-/** When the page was first painted, in ms since 1970. The first picture already contains the QR code. */
+/**
+ * Returns when the page was first painted, in ms since 1970. The QR code is already visible then, so the user can scan
+ * it from this moment on.
+ */
 function firstPicture(page: Page): Promise<number> {
   return until('a picture', () =>
     page.evaluate(() => {

@@ -95,8 +95,8 @@ async function atRest({ shell }: TestShell): Promise<void> {
     log: console,
   })
   const plugin = new NodeResourcePlugin({
-    // The monitor reads the load of the machine only once a second. So this reads it for each sample, to measure the
-    // whole work.
+    // The monitor reads the load at most once a second, and otherwise returns its last values. So this also reads the
+    // load itself, to measure the full work for each sample.
     readMetrics: async () => {
       await Promise.all([shell.readLoad(), shell.readProcesses()])
       return (await monitor.getSysInfoAsync()).appMetrics

@@ -16,8 +16,8 @@ const UID = '1001'
 const MIB = 1024 * 1024
 
 /**
- * Measures the window for links and torrents, with few and with many files. Also measures the test of a link whose
- * server never stops sending.
+ * Measures how fast the window for saving links and torrents reacts. Also measures how long the client needs to test a
+ * link whose server never stops sending.
  */
 export async function bench(): Promise<void> {
   {

@@ -44,7 +44,7 @@ export async function bench(): Promise<void> {
   )
 }
 
-/** Thousands of files are chosen, and the user clicks "分享". */
+/** Measures how long the dialog of "分享" takes to appear when thousands of files are chosen. */
 async function benchDialog(main: Page, cloud: TestCloud): Promise<void> {
   await cloud.steer.post('/files', { uid: OWNER, path: '/很多/记录.txt', count: CHOSEN })
   const { fid } = cloud.files.tree.byPath(OWNER, '/很多')!

@@ -104,7 +104,10 @@ async function list({ client }: SignedInClient): Promise<void> {
   )
 }
 
-/** Measures the ball and its hidden list at rest. Their processes are those that end when the ball is switched off. */
+/**
+ * Measures the processor time and memory of the floating ball and its hidden list at rest. Their processes are found by
+ * switching the ball off: they are the ones that end.
+ */
 async function atRest({ main }: SignedInClient): Promise<void> {
   const session = await main.browser().target().createCDPSession()
   const running = async () => (await session.send('SystemInfo.getProcessInfo')).processInfo
