@@ -19,7 +19,7 @@ it.each([
   }
 })
 
-it('does not copy serialized bytes that have enough room around them', () => {
+it('builds a message around serialized bytes by overwriting their spare spaces, without copying the bytes', () => {
   const bytes = toBytes(`=${ROOM}[1]${ROOM}`)
   const { text } = serializeAround(new Serialized(bytes), data => ({ data }))
   expect((text as Uint8Array).buffer).toBe(bytes.buffer)

@@ -6,7 +6,7 @@ import { encode, Serialized } from './wire.ts'
 
 export { aroundRows, decode, encode, Serialized, serialize } from './wire.ts'
 
-/** Begins the text of a value that plain JSON can express. The receiver only has to parse the rest. */
+/** The first character of a message's text if all characters after it are plain JSON. */
 export const PLAIN_JSON = '='
 /**
  * The first character of a text in JSON with marks. The marks stand for values that JSON can't express, such as dates.
@@ -14,9 +14,9 @@ export const PLAIN_JSON = '='
 export const MARKED_JSON = '*'
 
 /**
- * Spaces that a long text can have after its first character and at its end. JSON ignores them. If the value becomes
- * part of a larger value, the rest of the larger text is written over these spaces. So the long text isn't copied,
- * which would take 130 ms for 60 MB.
+ * Spaces that a long text can have after its first character and at its end. When the text becomes part of a larger
+ * message, the rest of that message is written over these spaces. Without them, the long text would have to be copied,
+ * which takes 130 ms for 60 MB. JSON ignores spaces that are left over.
  */
 export const ROOM = ' '.repeat(512)
 
@@ -24,8 +24,8 @@ const BLANK = 0x20
 const HOLE = '\u0000hole\u0000'
 
 /**
- * Returns the text of a value that contains `inner`. The text of `inner` is used as it is, without parsing. `around`
- * gets a placeholder for `inner`, and returns the value that contains it.
+ * Puts a serialized value into a larger value, and returns the text of the larger one. `around` builds the larger value
+ * with a placeholder in it. The text of `inner` then replaces the placeholder, so `inner` is never parsed.
  */
 export function serializeAround(inner: Serialized, around: (hole: unknown) => unknown): Serialized {
   const [head, tail] = encode(around(HOLE)).split(JSON.stringify(HOLE)) as [string, string]

@@ -1,4 +1,5 @@
-// Types and lint rules, including which folders may import each other. With --write it corrects what it can by itself.
+// Checks the types and the lint rules, such as which folders may import each other. With --write, this program first
+// corrects what can be corrected automatically.
 import { runAll } from './lib/processes.ts'
 
 export const checks = [

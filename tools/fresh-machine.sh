@@ -10,14 +10,14 @@
 #   fresh-machine.sh --prepare       only makes the bare Debian. If that isn't possible, it fails and says why.
 #
 # The bare Debian is a folder, which is made once and kept. To make it, this script needs root, the right to mount, and
-# Debian's packages. The comments below call it the bare system.
+# Debian's packages.
 set -euo pipefail
-# npm puts the project's own Node.js first on the path. Leave it out here, since it needs a library that a bare system
+# npm puts the project's own Node.js first on the path. Leave it out here, since it needs a library that a bare Debian
 # lacks.
 PATH=$(tr : '\n' <<<"$PATH" | grep -v node_modules | paste -sd :)
 tools=$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)
 kept=/var/tmp/fresh-machine
-# The folder of the bare system. Its name changes with this script, so that a changed script makes a new system.
+# The folder of the bare Debian. Its name changes with this script, so that a changed script makes a new system.
 base=$kept/$(cksum <"${BASH_SOURCE[0]}" | cut -d ' ' -f 1)
 first_start='node tools/lib/first-start.mjs'
 # Only root can run these tests, since an ordinary user can't mount disks.
@@ -31,15 +31,15 @@ no_bare_system() { echo "No bare system can be made here: $1" >&2; exit 1; }
 prepare() {
   [ "$(id -u)" = 0 ] || no_bare_system 'only root may mount'
   unshare --mount --pid --fork --mount-proc true 2>/dev/null || no_bare_system 'mounting is not allowed'
-  # Only root may own and open this folder. If another user could put programs there, they would run as root. Also, a
-  # user of this machine can have the same id as the ordinary user of the bare system, and could then change its files.
+  # Only root may own and open this folder. It contains a small Debian in which programs run as root, so no other user
+  # of this machine may change its files.
   mkdir "$kept" 2>/dev/null || true
   if [ -L "$kept" ] || [ ! -O "$kept" ]; then no_bare_system "$kept belongs to another user"; fi
   chmod 700 "$kept"
   exec 9>"$kept/lock"
   flock 9
   if [ ! -e "$base/ready" ]; then make_base; fi
-  # Updates the package lists of the bare system, which may be old. This also shows whether programs can run in that
+  # Updates the package lists of the bare Debian, which may be old. This also shows whether programs can run in that
   # system.
   in_system "$base" root apt-get -qq update >"$kept/log" 2>&1 || no_bare_system "$(tail -n 3 "$kept/log")"
   # An ordinary user must be able to create namespaces. Chromium's sandbox needs them, and without it the user has no
@@ -51,7 +51,7 @@ prepare() {
 
 make_base() {
   echo 'Making the bare system …'
-  # Deletes the bare systems that former versions of this script have made, and those that were never finished.
+  # Deletes each bare Debian that a former version of this script has made, or that was never finished.
   find "$kept" -mindepth 1 -maxdepth 1 -type d -name '[0-9]*' -mtime +1 -exec rm -rf --one-file-system {} + || true
   rm -rf --one-file-system "$base"
   if ! command -v mmdebstrap >/dev/null; then
@@ -62,7 +62,7 @@ make_base() {
   # shellcheck disable=SC1091,SC2086
   (. /etc/os-release && mmdebstrap --variant=minbase --include=ca-certificates,git,sudo "$VERSION_CODENAME" "$base" $sources) \
     >"$kept/log" 2>&1 </dev/null || no_bare_system "$(tail -n 3 "$kept/log")"
-  # Copies this machine's certificates and settings into the bare system, since apt and npm may need them to fetch
+  # Copies this machine's certificates and settings into the bare Debian, since apt and npm may need them to fetch
   # packages. Node.js is copied to a folder where every user can run it.
   for path in /etc/ssl/certs /usr/share/ca-certificates /usr/local/share/ca-certificates /etc/apt /usr/share/keyrings; do
     copy "$path" "$path"
@@ -82,14 +82,14 @@ make_base() {
 
 copy() {
   [ -e "$1" ] || return 0
-  # Deletes what the bare system already has at this path. If that was a link, the copy could end up outside the bare
-  # system.
+  # The bare Debian may already have a link at this path. The link is deleted before the files are copied there, since
+  # they could otherwise end up outside the bare Debian.
   rm -rf "${base:?}$2"
   mkdir -p "$base$(dirname "$2")"
   cp -rL --preserve=mode "$1" "$base$2"
 }
 
-# Runs a command in a bare system. When the command ends, its mounts disappear, and all processes that it has started
+# Runs a command in a bare Debian. When the command ends, its mounts disappear, and all processes that it has started
 # are killed. A plain chroot isn't enough: in it, the kernel may refuse the namespaces that Chromium's sandbox needs.
 # The shell keeps running as the first process of the system, because that process must collect ended processes that
 # nobody else waits for.
@@ -112,7 +112,7 @@ in_system() {
     PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin "${keep[@]}" "$@"
 }
 
-# try USER SETUP COMMAND ARG…: makes a copy of the bare system, where root runs SETUP. Then USER gets a clone of the
+# try USER SETUP COMMAND ARG…: makes a copy of the bare Debian, where root runs SETUP. Then USER gets a clone of the
 # project there, and runs the command in it.
 try() {
   local user=$1 setup=$2 clone

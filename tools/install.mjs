@@ -246,8 +246,9 @@ async function runQuietly([program, ...args], options) {
 }
 
 /**
- * Returns the packages that apt knows, since it installs nothing at all if one name is unknown. Before apt has loaded
- * its lists, this returns all packages.
+ * Returns a list of packages without the names that apt doesn't know, since one unknown name would keep apt from
+ * installing anything. If apt has no Chromium, Google's Chrome takes its place in the list. Before apt has loaded its
+ * own lists, all names are kept.
  */
 function knownToApt(packages) {
   if (!fs.readdirSync('/var/lib/apt/lists').some(name => name.includes('_Packages'))) return packages

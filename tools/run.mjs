@@ -36,7 +36,7 @@ if (isIncomplete) await install()
 // The commands "start" and "cloud" run in the folder in which the user has typed them, since the user may name other
 // folders relative to it.
 const folder = command === 'start' || command === 'cloud' ? (process.env.INIT_CWD ?? root) : root
-// Modules that were compiled once load in half the time, in each process and thread.
+// Node.js stores compiled modules in this folder. Each later process and thread then loads them in half the time.
 process.env.NODE_COMPILE_CACHE ??= join(root, 'dist', 'code-cache')
 if (command === 'start' && isPinned() && !isIncomplete) {
   // Runs the program in this process, since a second Node.js would cost each start a tenth of a second.

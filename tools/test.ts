@@ -37,7 +37,10 @@ const [checked, tested] = await Promise.all([
 ])
 process.exit(checked || (tested && (await repeatAlone())))
 
-/** While all tests run, a slow one can miss something that is only shown for seconds. Alone it must pass. */
+/**
+ * Runs the failed test files again, one after the other. While all tests run, a slow test can miss something that is
+ * shown for only a few seconds. Alone, it must pass.
+ */
 async function repeatAlone(): Promise<number> {
   const reports = JSON.parse(readFileSync(report, 'utf8')) as FileReport[]
   const failed = reports.filter(({ isFailed }) => isFailed).map(({ file }) => file)

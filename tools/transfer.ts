@@ -88,8 +88,8 @@ if (command === 'up') {
 } else {
   for (const { id, status } of tasks.values()) if (status !== ETaskStatus.FINISH) wanted.add(id)
   for (const kind of ['upload', 'download'] satisfies TransferKind[]) await transfers.call('resume', { kind })
-  // Reads the continued tasks at once, since the engine reports them only a moment later. Until then they would seem to
-  // have stopped, and this program would end.
+  // Asks the engine for the state of the continued tasks. The engine reports it by itself only a moment later. Until
+  // then, the tasks would seem to have stopped, and this program would end.
   await readTasks()
 }
 

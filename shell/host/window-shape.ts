@@ -9,7 +9,10 @@ const FIRST_PICTURE_MS = 3000
 
 interface ShapeParts {
   onDesktop(): Promise<DesktopWindow | null>
-  /** The browser draws no edge around a maximised window. */
+  /**
+   * True if the window is maximised. The browser then draws no edge around the page, so the shape begins at the
+   * window's corner.
+   */
   isMaximized(): boolean
   /** The bounds without the edge that the browser draws. */
   bounds(): Bounds

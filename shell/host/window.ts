@@ -303,7 +303,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
         this.navigating = false
         this.loading = true
         this.hasArrived = true
-        // The previous page may have filled the screen. The new page doesn't know of that, and could not end it.
+        // The previous page may have made the window fill the screen. The new page can't end that, so it is ended here.
         this.setFullScreen(false).catch(() => {}) // it is just closing
       },
       viewGone: viewId => this.openViews.get(viewId)?.gone(),
@@ -327,7 +327,10 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     this.loaded.resolve()
   }
 
-  /** Decides whether the page may end when another page replaces it, or when its window closes. */
+  /**
+   * Returns whether the browser may leave the window's page, either to show another page or to close the window.
+   * Listeners of the "close" event can refuse.
+   */
   private mayLeave(): boolean {
     if (this.ending || this.navigating) return true
     this.ending = this.mayClose()

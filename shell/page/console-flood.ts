@@ -1,4 +1,6 @@
-/** After this many lines of a site, the client checks whether the browser still answers. */
+/**
+ * Each time a site has written this many lines into its console, the client checks whether the browser still answers.
+ */
 const LINES_AT_ONCE = 1000
 /** Fewer lines than this are no flood: a site may write out a long list. */
 const LEAST_LINES = 20_000

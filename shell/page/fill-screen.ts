@@ -28,17 +28,16 @@ export const FOLLOW_FULL_SCREEN = `
       const { activeElement, fullscreenElement } = document
       if (!fullscreenElement || !(activeElement instanceof HTMLMediaElement)) return
       activeElement.focus({ preventScroll: true })
-      // If the page is nothing but a film, the player can't get the focus. Then at least the player's button loses the
-      // focus, so that it no longer takes the keys.
+      // If the site's address leads straight to a film, only the player's button can have the focus, not the player
+      // itself. So the button loses the focus, since it would otherwise take all keys.
       if (!activeElement.matches(':focus')) activeElement.blur()
     }, true)
   }`
 
 /**
- * Lets an element of a page fill the screen: the element covers its page, and the window covers the screen. The
- * browser's own full screen must not begin, since the user could not leave it. It can't begin for a popover, so the
- * element becomes one. Call this function before the site is allowed to fill the screen. The site doesn't notice the
- * difference.
+ * Makes an element fill the screen: the element covers its page, and the window covers the screen. The browser would
+ * otherwise start a full screen of its own, which the user could not leave. It can't do that for a popover, so the
+ * element becomes a popover. Call this function before the site in the element is allowed to fill the screen.
  */
 export function fillScreen(element: HTMLElement, askToLeave: () => unknown): Off {
   const look = element.style.cssText

@@ -27,7 +27,8 @@ export class SiteLogins {
 
   take(event: any): void {
     const { isProxy, realm } = event.response.auth
-    // Only the user's proxy can ask for this login, never a site. So the browser may show its own question.
+    // The user's proxy wants this login, so the browser may ask for it with its own question. Sites can't cause that
+    // question, so they can't block the window with it.
     if (isProxy) return
     const { url, type } = event.request
     const { host } = new URL(url)

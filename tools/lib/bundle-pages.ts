@@ -29,8 +29,8 @@ async function bundle(inputs: readonly string[]): Promise<void> {
         // Turns off a warning: on a busy machine the bundler would complain about its own speed.
         checks: { bundlerTimings: false },
         output: {
-          // The scripts in `scripts` keep their names. A page names them itself, so that they run before its other
-          // scripts are read.
+          // The names of other scripts change with their contents. The files in `scripts` keep their names, because the
+          // HTML of a page loads them by name, before all other scripts.
           entryFileNames: ({ facadeModuleId }) =>
             scripts.some(script => facadeModuleId?.endsWith(script))
               ? '[name].js'

@@ -30,8 +30,9 @@ interface ClientRun {
  */
 const FILE_THREADS = 64
 /**
- * Limits the number of memory arenas of the C library. The library keeps the memory of ended threads, and opens new
- * arenas for other threads. With the usual eight for each core, the process would grow by megabytes each time.
+ * The most memory arenas that the C library may use. An arena is an area from which threads take their memory. The
+ * library keeps the arenas of ended threads, and opens more for new threads. Without this limit, the client would grow
+ * by megabytes whenever new threads start.
  */
 const MEMORY_ARENAS = 4
 

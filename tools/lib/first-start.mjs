@@ -44,8 +44,8 @@ console.log(`The drive was there after ${Math.round((Date.now() - began) / 1000)
 if (password) client.stdin.write('\x03')
 else process.kill(-client.pid, 'SIGINT')
 const end = await Promise.race([ended, wait(60_000, 'still running', { ref: false })])
-// After Ctrl+C, npm ends by the signal "SIGINT" if the client has ended properly. If npm runs in the command "script",
-// that command ends with an exit code instead.
+// Each of these values means that the client has ended properly after Ctrl+C. npm then ends by the signal "SIGINT", but
+// with an exit code if it runs in the command "script".
 if (!['SIGINT', 130, 0].includes(end)) fail(`Ctrl+C did not end the client properly: ${end}.`)
 
 /**

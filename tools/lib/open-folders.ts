@@ -48,8 +48,8 @@ function letsOthersWrite(path: string, gid: number): boolean {
 const ownGroups = new Map<number, boolean>()
 
 /**
- * Whether this user is the only member of a group. Many systems give each user such a group. Its right to write lets
- * nobody else in.
+ * Returns whether this user is the only member of a group. Many systems give each user such a group. A folder that only
+ * this group may change is safe from other users.
  */
 function isOwnGroup(gid: number): boolean {
   const known = ownGroups.get(gid) ?? hasNobodyElse(gid)

@@ -72,7 +72,7 @@ it('suggests chown for the whole program folder when the user cannot reach the d
 it.each([
   { why: 'everybody may write', mode: 0o777, gid: -1, refused: true },
   { why: 'everybody may add files', mode: 0o1777, gid: -1, refused: true },
-  // Group 1 has other members than this user, so they could change the folder.
+  // Another user of the system belongs to the group with the id 1, and could change the folder.
   ...(isRoot ? [{ why: 'a group may write', mode: 0o770, gid: 1, refused: true }] : []),
   { why: 'others may read', mode: 0o755, gid: -1, refused: false },
 ])('refuses a data folder only if other users can change it: $why', ({ mode, gid, refused }) => {

@@ -103,7 +103,8 @@ function refuseOpenFolder(dataDir: string, program: string): void {
   mkdirSync(versions, { recursive: true, mode: 0o700 })
   const updates = readdirSync(versions).map(name => join(versions, name))
   const opening = findOpening(dataDir, versions, ...updates)
-  // If others can change the program itself, a protected data folder doesn't help. So an open one isn't refused then.
+  // If other users can change the program itself, they need no access to the data folder to do harm. Refusing the data
+  // folder would then protect nothing, so the client starts.
   if (opening === undefined || findOpening(program) !== undefined) return
   const elsewhere = existsSync(join(dataDir, 'cloud'))
     ? `Move ${dataDir} to a folder that only you can change, and name it with --data`
