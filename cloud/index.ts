@@ -14,7 +14,7 @@ import { registerSharing } from './sharing/index.ts'
 import { registerStorage } from './storage/index.ts'
 import { registerTransfers, type Transfers } from './transfers/index.ts'
 
-/** The parts that tests and tools in this process use directly. */
+/** The parts of the cloud that tests and tools in the same process can call without HTTP. */
 interface Domains {
   files: Files
   push: Push

@@ -35,7 +35,7 @@ async function scanned(uid: string): Promise<Caller> {
 }
 
 describe('signing in by scanning a code', () => {
-  it('signs in a user who confirms the code on the landing page, until the user signs out', async () => {
+  it('lets a user sign in by confirming the code on the landing page, and sign out again', async () => {
     const client = stranger()
     const token = await newCode(client)
     expect(await askForTicket(client, token)).toEqual({ status: 50004001, ticket: undefined })

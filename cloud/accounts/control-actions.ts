@@ -5,7 +5,10 @@ import type { ResourceMap, ResourceMaps } from './resource-map.ts'
 import type { SignIn } from './sign-in.ts'
 import type { SmsCodes } from './sms.ts'
 
-/** Actions of users on their phones, and of the operator on accounts. */
+/**
+ * Adds endpoints with which a tester changes accounts, confirms sign-in codes, and reads the text messages that a phone
+ * would receive.
+ */
 export function registerAccountActions(
   cloud: Cloud,
   signIn: SignIn,

@@ -15,7 +15,7 @@ import { SmsCodes, TOO_MANY_CODES } from './sms.ts'
 const DEMO_ACCOUNT = '1001'
 const DEMO_PAUSE_MS = 2000
 
-/** The kinds of backups that a user has set up, on any device. 1 means yes. */
+/** Says which kinds of backups a user has set up on any device. For each kind, 1 means yes and 0 means no. */
 interface BackupInsight {
   backup_status: 'ON' | 'OFF'
   has_pc_pnl: 0 | 1

@@ -70,8 +70,8 @@ export function smsPage(site: string): string {
     script: `
     const [mobile, code, send, note, enter, agree] = ['mobile', 'code', 'send', 'note', 'enter', 'agree'].map(id => document.getElementById(id))
     let wait = 0
-    // If the connection breaks before the answer comes, the browser sends the request again. By this id, the service
-    // recognises the repetition, and doesn't refuse the used code.
+    // Each code from a text message works only once. But if the connection breaks before the answer comes, the browser
+    // sends the request again, with the same code. By this id, the service recognises the repetition and accepts it.
     let request = crypto.randomUUID()
 
     async function ask(path, body) {

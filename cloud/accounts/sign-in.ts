@@ -79,7 +79,10 @@ export class SignIn {
     return signature === this.signature(token)
   }
 
-  /** Undefined for an unknown or expired code. A code that was confirmed in time still leads to its ticket. */
+  /**
+   * Returns undefined if the code is unknown, or if it expired before a user confirmed it. A code that was confirmed in
+   * time is still found later.
+   */
   findCode(token: string): LoginCode | undefined {
     const { db, now } = this.cloud
     this.askedAt.set(token, now())

@@ -65,7 +65,10 @@ export class SmsCodes {
     return true
   }
 
-  /** A right code can't be used again. A wrong code counts as a try. */
+  /**
+   * Returns whether the code is right. A right code works only once. After too many wrong tries, even the right code is
+   * refused.
+   */
   check(mobile: string, purpose: string, code: string): boolean {
     const { db, now } = this.cloud
     const tried = db.run(

@@ -64,7 +64,7 @@ export class Cloud {
   /** The service's own clock, which testers can change. */
   readonly now = (): number => Date.now() + this.clockOffset()
 
-  /** Returns the secret key for one purpose, which stays the same after a restart. */
+  /** Returns a secret key. Each purpose has a key of its own, which stays the same after a restart. */
   secret(purpose: string): Buffer {
     return deriveKey(this.serviceKey, purpose)
   }
@@ -121,9 +121,9 @@ export class Cloud {
   }
 
   /**
-   * Adds a job that stores the first data: at the first start, and after each reset has cleared the tables. The jobs
-   * run in the order in which they were added. If the seed is "empty", a job only removes what it has stored outside
-   * the database.
+   * Adds a job that runs at the first start, and after each reset has cleared the database. The job deletes what its
+   * part of the cloud keeps outside the database, and adds sample data if the seed is "default". Jobs run in the order
+   * in which they were added.
    */
   onSeed(job: (seed: Seed) => void | Promise<void>): void {
     this.seeds.push(job)

@@ -278,7 +278,8 @@ export class Database {
       try {
         job()
       } catch (error) {
-        // The change itself is stored. So the callers that share the commit must not get this callback's error.
+        // The changes are already stored. If the callers got this error, they would think that their changes had
+        // failed. So the error is only logged.
         console.error('A change was stored, but a callback after it failed:', error)
       }
     }

@@ -9,8 +9,9 @@ const KEPT_MS = 600_000
 const GAP_MS = 500
 
 /**
- * The codes for a missing password, a wrong password, and a full drive. After such a failure, requests for the task are
- * refused with the same code, since clients only then ask the user to solve the problem.
+ * Codes of failures that the user can solve: a missing password, a wrong password, and a full drive. When a client asks
+ * for the state of such a task, the request itself fails with this code, since the client asks the user only after such
+ * an error.
  */
 const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 

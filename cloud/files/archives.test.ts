@@ -105,7 +105,7 @@ describe('archives in the drive', () => {
     expect(paths()).toContain('来自：云解压/box/a/one(1).txt 2')
   })
 
-  it('archives are unpacked completely into a new folder, or partly beside existing files', async () => {
+  it('unpacks a whole archive into a new folder, or chosen entries into an existing folder without replacing files there', async () => {
     const { user, look, unpack, end, paths } = await withArchive(CONTENT)
     const started = await unpack({ select_mode: 0, conflict_mode: 3 })
     const whole = await end(started.data.task_id)

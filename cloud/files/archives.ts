@@ -165,7 +165,10 @@ export function registerArchives(cloud: Cloud, files: Files): void {
   cloud.tasks.onRetry(KIND, (uid, wish, extra) => prepare(uid, wish, textField(extra, 'pwd', '')))
 }
 
-/** The entries with these numbers and everything below them. In `nodes`, each folder stands before its contents. */
+/**
+ * Returns the entries with these numbers and everything below them. In `nodes`, each folder comes before its contents,
+ * so one pass finds them all.
+ */
 function selected(nodes: readonly ArchiveNode[], numbers: readonly number[]): ArchiveNode[] {
   const chosen = new Set(numbers)
   for (const node of nodes) if (chosen.has(node.parent)) chosen.add(node.no)

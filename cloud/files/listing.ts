@@ -31,8 +31,8 @@ const ORDER = { ...FILE_ORDER, file_type: 'file_type', category: 'category' }
 const RECENT_MS = 7 * 86_400_000
 
 /**
- * Some tabs in the client show pictures that came into the drive in several ways. For each such tab, these are the
- * values of `file_source`.
+ * A client can ask for files by the way in which they came into the drive. Some of these ways stand for several values
+ * of `file_source`, which are listed here.
  */
 const ORIGINS: Record<string, string[]> = { SAVE_AS_ALL: ['SAVE_AS_ALL', 'SAVE_AS', 'TRANSFER_SAVEAS'] }
 
@@ -105,7 +105,8 @@ export function registerListing(cloud: Cloud, files: Files): void {
     const origins = [...new Set(sources.flatMap(source => ORIGINS[source] ?? source))].slice(0, 50)
     const sort = order(query['_sort'] ?? '', FILE_ORDER, 'updated_at:desc')
     const from = `FROM files WHERE uid = ? AND category = ? AND ${tree.listed()}`
-    // An index gives the first files of each `file_source`. If the tab has several sources, their files are merged.
+    // The database has an index that is sorted within each `file_source`. So the query reads the first files of each
+    // wanted source, and then merges them.
     const first = `SELECT * FROM (SELECT files.* ${from} AND file_source = ? ORDER BY ${sort} LIMIT ?)`
     const rows =
       origins.length === 0

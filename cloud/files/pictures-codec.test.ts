@@ -11,7 +11,10 @@ function png(): Buffer<ArrayBuffer> {
   return head
 }
 
-/** A small JPEG file that claims to have another size. Bytes without a meaning stand before the size. */
+/**
+ * Returns a JPEG picture of 16 × 16 pixels that claims to have `side` × `side` pixels. Before this claim, the file
+ * contains some bytes without a meaning.
+ */
 async function jpeg(side: number): Promise<Buffer<ArrayBuffer>> {
   const data = new Uint8ClampedArray(16 * 16 * 4).fill(200)
   const whole = await encodePicture({ data, width: 16, height: 16 }, 80)

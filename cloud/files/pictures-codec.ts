@@ -68,7 +68,8 @@ export function countPixels(bytes: Buffer): number {
     return most
   }
   if (bytes.readUInt16BE(0) !== 0xffd8) return 0
-  // A JPEG file consists of segments, each with its length. Decoders ignore everything between them.
+  // Finds the segment of the JPEG file that contains the picture's width and height. Bytes between two segments are
+  // skipped, since decoders skip them, too.
   for (let at = 2; ; ) {
     at = bytes.indexOf(0xff, at)
     while (bytes[at] === 0xff) at++
@@ -118,8 +119,7 @@ const [SHORT, LONG, RATIONAL] = [3, 4, 5]
 
 /**
  * Adds Exif data to a reduced picture, so that browsers report the size of the original. Browsers accept this size only
- * together with a matching resolution: one at which the reduced picture is as large on paper as the original at 72 dots
- * an inch.
+ * if the resolution fits: 72 dots an inch for the original, and 36 for a picture of half its width.
  */
 export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buffer {
   const numbers = (...values: number[]) => {

@@ -12,8 +12,8 @@ const DEEP_DAYS = 10
 
 const ORDER = {
   move_recycle_at: 'move_recycle_at',
-  // The "deep" bin is the second recycle bin. Entries reach it in the order in which they were deleted, so the time of
-  // the deletion can sort them there, too.
+  // Entries move to the second, "deep" bin in the order in which they were deleted. So sorting them by the time of the
+  // deletion gives the same order as sorting them by the time of this move.
   move_deep_recycle_at: 'move_recycle_at',
   file_name: 'name_key',
   size: 'size',

@@ -54,8 +54,8 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     const fids: string[] = []
     for (const row of db.all<FirstRow>(firstRows(sort, files.tree.listed()), uid, filesLeft)) {
       if (isWanted(row.file_name)) fids.push(row.fid)
-      // The query limits the number of files in each category. Once the search has read as many files in all, the query
-      // may have left out the next one, so the search ends.
+      // For each category, the query returns only a limited number of files. Once the search has read that many files,
+      // the next one in the order may be missing from the result, so the search ends.
       if (fids.length === end || (row.file_type === 1 && --filesLeft === 0)) break
     }
     if (fids.length < end) return undefined

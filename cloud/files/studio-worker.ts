@@ -59,14 +59,15 @@ async function open(source: string, isVideo: boolean): Promise<Picture> {
 async function work(job: StudioJob): Promise<void> {
   if (job.kind === 'make') return makeRecipe(job.recipe, job.size, job.file)
   const largest = Math.max(...job.targets.map(({ side }) => side))
-  // Sample pictures are painted by formula. Painting them directly in the wanted size takes less time.
+  // Sample pictures are painted by a formula, in any size. Painting a small picture takes less time than painting a
+  // large one and reducing it.
   const picture = job.recipe ? paintRecipe(job.recipe, largest) : await open(job.source, job.isVideo)
   const real = sizeOfPhoto(job.recipe) ?? picture
   for (const { side, file } of job.targets) {
     const small = shrink(picture, side)
     const isLarge = side > 500
     const jpeg = await encodePicture(small, isLarge ? 84 : 80)
-    // The large version contains a note of the photo's real size.
+    // If the large version is smaller than the photo itself, its Exif data contains the width and height of the photo.
     writeFileSync(`${file}.new`, isLarge && small.width < real.width ? noteSize(jpeg, small, real) : jpeg)
     renameSync(`${file}.new`, file)
   }

@@ -85,8 +85,8 @@ export class FileTree extends TreeReader {
   }
 
   /**
-   * `clash` says what happens if the name is taken: "refuse" by default. A file with the name is never returned as the
-   * folder.
+   * `clash` says what happens if the name is taken. By default, an error is thrown. With other values, the method
+   * returns the existing folder, or creates one with a number in its name.
    */
   createFolder(
     uid: string,

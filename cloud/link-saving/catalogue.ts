@@ -29,7 +29,7 @@ export interface Resource {
   /** How long the download takes if the service doesn't have the content yet. */
   seconds: number
   isForbidden?: boolean
-  /** The download ends in the middle. */
+  /** True for a sample whose download fails halfway. */
   breaks?: boolean
 }
 

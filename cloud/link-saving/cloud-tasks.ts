@@ -304,8 +304,8 @@ export class CloudTasks {
   }
 
   /**
-   * A tester can set how a task ends, and after how many requests for its state. This counts such a request, and ends
-   * the task after the last one.
+   * Called whenever a client asks for the state of a task. A tester can set after how many of these requests the task
+   * ends, and how. This method counts the requests, and then ends the task.
    */
   private play(task_id: string): void {
     const played = this.played.get(task_id)
@@ -314,8 +314,8 @@ export class CloudTasks {
     const isOver = ++played.asked > played.polls
     const task = db.get<CloudTask>('SELECT * FROM cloud_tasks WHERE task_id = ?', task_id)!
     if (played.end === 'finish') {
-      // Before the task is finished, its files must be saved. This begins during the last request that gets the answer
-      // "running", so that the next request finds the task finished.
+      // A finished task must have saved its files, which takes some time. So the saving begins one request early: this
+      // request still gets the answer "running", and the next one finds the task finished.
       if (played.asked < played.polls) return
       db.onceStored(() => this.begin({ ...task, ends_at: 0 }))
     } else if (!isOver) return

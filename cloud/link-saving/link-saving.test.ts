@@ -242,7 +242,7 @@ describe('magnet links and torrents', () => {
     expect(cloud.files.tree.byPath(caller.uid, '/缺一卷的丛书')!.include_items).toBe(3)
   })
 
-  it('magnet links are also recognised inside links of another format', async () => {
+  it('finds the magnet link or web address inside a link that begins with "thunder:"', async () => {
     const wrap = (link: string) => `thunder://${Buffer.from(`AA${link}ZZ`).toString('base64')}`
     expect((await look({ url: wrap(links['湖的声音']!) })).data.title).toBe('湖的声音')
     expect((await look({ url: wrap(`${origin}/t.txt`) })).data.files).toMatchObject([

@@ -98,8 +98,8 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
       const resource = await findWished(files, catalogue, user.uid, wish)
       const pdir_fid = tree.needFolder(user.uid, textField(body, 'pdir_fid', ROOT))
       const numbers = [...new Set(listField(body, 'selected_files').map(Number))]
-      // The file is on a web server. The user's link may still begin with "thunder:" instead of "http:", since such a
-      // link contains another link.
+      // The user's link is the address of a file on a web server, or a link that begins with "thunder:" and contains
+      // such an address.
       if ('http' in resource) {
         const found = await openLink(cloud, resource.http)
         const link = { link: resource.http, task_title: safeName(found.name) }

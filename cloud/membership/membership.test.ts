@@ -145,7 +145,7 @@ describe('buying a membership', () => {
   })
 })
 
-it('renews a subscription when its time is over, and ends other memberships', async () => {
+it('renews a membership with a subscription when its time is over, but ends a membership without one', async () => {
   const now = Date.now()
   const subscribed = cloud.signIn({
     member_type: 'SUPER_VIP',
@@ -310,7 +310,7 @@ it('sells memberships for fast transfers', async () => {
   expect((await order(caller, wish, '/1/fast/member/pc/preorder')).body.code).toBe(33006)
 })
 
-it('returns the special title of the cashier when the operator has switched it on', async () => {
+it('returns the special title of the cashier, where users buy memberships, if the operator has switched it on', async () => {
   const read = async () => (await cloud.guest.get('/aggregation/home')).body
   expect(await read()).toMatchObject({ data: [{ data: { list: [] } }] })
   await cloud.steer.post('/settings', { cashier_header: 'download_speed' })

@@ -32,7 +32,7 @@ describe('the sample drives', () => {
     { path: '音乐/慢车.wav', start: '52494646' },
     { path: '视频/洱海日出.mp4', start: '0000001c' },
     { path: '杂物间/大小不一/正好8兆.bin', start: '00000000' },
-  ])('sample drives contain $path with the size that lists show', async ({ path, start }) => {
+  ])('the sample file $path has exactly the size that the drive shows for it', async ({ path, start }) => {
     const row = cloud.files.tree.byPath('1001', path)!
     const whole = await bytes(row.content)
     expect([whole.length, whole.toString('hex', 0, 4)]).toEqual([row.size, start])

@@ -1,4 +1,4 @@
-/** Texts of somebody's everyday life, by file name. */
+/** Contents of the text files in the sample drives, by file name. */
 export const TEXTS: Record<string, string> = {
   '读书笔记.md': `# 读书笔记
 

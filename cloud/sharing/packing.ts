@@ -177,8 +177,8 @@ function withUniquePaths(items: readonly Item[]): Item[] {
       tops.set(path, name)
       return { path: name, row }
     }
-    // Two folders with the same name get different names in the archive. Each folder comes right before its contents,
-    // so the last name that was stored for a folder is the right one.
+    // Two folders of the share may have the same path, but they get different names in the archive. `tops` contains
+    // only the name of the later one. This is the right name here, since each folder comes right before its contents.
     return { path: tops.get(path.slice(0, slash))! + path.slice(slash), row }
   })
 }

@@ -292,7 +292,7 @@ export class Shares {
       status: this.status(share),
       url_type: passcode === '' ? UrlType.open : UrlType.passcode,
       passcode: isOwner ? passcode : '',
-      // A share that never ends has no remaining time.
+      // The type 1 means that the share never ends. Then the field for the remaining time is left out.
       ...(share.expired_type !== 1 && { expired_left: Math.max(0, share.expired_at - this.cloud.now()) }),
       file_num: files,
       size,
@@ -311,7 +311,10 @@ export class Shares {
     return `${this.cloud.addresses.drive}/s/${pwd_id}${query}`
   }
 
-  /** Counts how often others have saved or downloaded a share. With -1, takes back a save that has failed. */
+  /**
+   * Adds 1 to the number of times that others have saved or downloaded the share. If a save fails later, -1 corrects
+   * this number.
+   */
   countDownload({ share_id }: Share, number: 1 | -1 = 1): void {
     this.cloud.db.run('UPDATE shares SET download_pv = download_pv + ? WHERE share_id = ?', number, share_id)
   }

@@ -17,7 +17,7 @@ export interface BodyPlace {
   size: number
 }
 
-/** A body that nobody has read yet, here or in another thread. */
+/** The body of a request, which still has to be read. Either this process or a transfer process receives it. */
 export interface BodySource {
   /** Resolves with the number of bytes that have arrived. Rejects with `CutOff` or `TooLong`. */
   write(place: BodyPlace, signal: AbortSignal): Promise<number>

@@ -49,7 +49,7 @@ export class Forms {
       else await writeFile(draft, file, { mode: 0o600 })
       renameSync(draft, place)
     } catch (error) {
-      // If the disk is full, an unfinished file would keep it full.
+      // Delete the unfinished file. The disk may be full, and the file would only take space.
       rmSync(draft, { force: true })
       throw error
     }

@@ -89,8 +89,8 @@ export class Storage {
   formAddress(): string {
     const { addresses, now, server } = this.cloud
     if (++this.announcedForms === MANY_FORMS) void this.lanes.open()
-    // Transfer processes don't know which faults a tester has ordered, or that a tester has changed the clock. In both
-    // cases, the main process receives the small files itself.
+    // Small files normally go to transfer processes. But these don't know about faults that a tester has ordered, or
+    // about a changed clock. In both cases, the main process receives the files itself.
     const isUsual = server.faults.rules.length === 0 && Math.abs(now() - Date.now()) < 1000
     return isUsual && this.lanes.areReady ? this.lanes.via(addresses.storage) : addresses.storage
   }

@@ -43,7 +43,10 @@ export type LaneOrder = { id: number } & (
   | ({ kind: 'answer' } & LaneAnswer)
 )
 
-/** This message is sent together with the connection itself. */
+/**
+ * The main process hands the connection of a client over to a transfer process. This message goes with it, and contains
+ * a number for the connection.
+ */
 export interface LaneConnection {
   connection: number
 }

@@ -5,7 +5,7 @@ import { toBizError } from './file-task.ts'
 interface QueueLimits {
   readonly maxInitQueue: number
   readonly maxRunningQueue: number
-  /** True if the queue contains only large files. Otherwise it keeps a place free for small files. */
+  /** True for a queue that is used only for large files. Any other queue keeps one place free for small files. */
   readonly isForLarge?: boolean
 }
 
@@ -99,8 +99,8 @@ export class TaskQueue {
     if (this.isForLarge || large < this.maxRunningQueue - 1) return this.readyQueue.shift()
     const at = this.readyQueue.findIndex(isSmall)
     if (at >= 0) return this.readyQueue.splice(at, 1)[0]
-    // No small file is ready now, but some may follow. So the last place stays free, unless too many large files are
-    // waiting.
+    // The last place is kept for small files. None is ready now, but some may follow. So the place stays free, unless
+    // too many large files are waiting for it.
     const moreCome = this.initQueue.length > 0 || this.queue.some(({ status }) => status === ETaskStatus.NEW)
     return moreCome && this.readyQueue.length <= MOST_READY ? undefined : this.readyQueue.shift()
   }

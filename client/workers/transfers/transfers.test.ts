@@ -57,12 +57,13 @@ describe('the task database', () => {
     void database.addChildren('p', records('f'))
     expect(ids(database, ChildList.raw)).toEqual(['c', 'd', 'e', 'f'])
     expect(database.counts('p')).toEqual({ 0: 0, 1: 4, 2: 2, 3: 0, 4: 0 })
-    // Only this child was tried before, so only it may have left a temporary file.
+    // Of the files that are still to be downloaded, only "c" has failed before. So only "c" may have left a temporary
+    // file.
     expect(database.triedChildren('p').map(({ id }) => id)).toEqual(['c'])
     database.close()
   })
 
-  it('returns each file of a folder only once, even if a full disk keeps it from storing which files it has returned', async () => {
+  it('never returns a file of a folder twice, even while the disk is too full to store which files were returned', async () => {
     const file = join(folder, 'tasks.db')
     const database = new TaskDatabase(file)
     await database.addChildren('p', records('a', 'b'))
@@ -383,7 +384,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('starts no further file of a folder until it knows whether the whole network has failed', async () => {
+  it('after some files of a folder have failed, checks the network before it starts the others', async () => {
     const question = Promise.withResolvers<never>()
     configureRequests({ http: { request: () => question.promise }, platform: 'linux' })
     // All three files must fail at the same time: after a single failure, the client would not start the others.
@@ -524,7 +525,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('reports a folder that was deleted before its turn as a failed file, but waits if the whole disk is missing', async () => {
+  it('reports a deleted subfolder as a failed upload, but keeps all subfolders for later if the whole folder is missing', async () => {
     const root = join(folder, 'tree')
     mkdirSync(join(root, 'there'), { recursive: true })
     const walk = async () => {

@@ -19,7 +19,10 @@ const token = location.hash.slice(1)
 addEventListener('hashchange', () => location.reload())
 export const byId = (id: string) => document.getElementById(id)!
 
-/** Another program may take the port of a cloud that has ended. This program must not get the token. */
+/**
+ * True once the cloud has ended. Then another program may use its port, so this page sends no more requests: they would
+ * reveal the secret token to that program.
+ */
 let hasEnded = false
 
 export async function ask<T = unknown>(method: string, path: string, body?: object): Promise<T> {

@@ -51,7 +51,8 @@ function index(parts: FilmParts, chunks: Chunks, start: number): Buffer {
     u16(1),
     Buffer.alloc(32),
     u16(24, 0xffff),
-    // Profile 0, level 3.1, eight bits for each colour, 4:2:0 sampling, colour space BT.601.
+    // Describes how the film's pictures are encoded: profile 0, level 3.1, eight bits for each colour, 4:2:0 sampling,
+    // colour space BT.601.
     box('vpcC', u32(0x01000000), Buffer.from([0, 31, 0x82, 6, 6, 6, 0, 0])),
   )
   const wave = box('sowt', ...entry, u32(0, 0), u16(1, 16, 0, 0), u32(soundRate * 65536))

@@ -164,8 +164,8 @@ async function film(
 }
 
 /**
- * Cuts a frame of the film out of a landscape picture that is twice as wide. `left` is the number of pixels to the left
- * of the frame.
+ * Returns a frame of the film: a part of the landscape picture with its full height and half its width. The part begins
+ * `left` pixels from the picture's left edge.
  */
 function cut(wide: Uint8ClampedArray, wideWidth: number, left: number): Picture {
   const width = wideWidth / 2

@@ -124,7 +124,10 @@ export class UploadDirTask extends DirTask {
     }
   }
 
-  /** Each folder that is still to be listed adds at least one task, since empty folders are uploaded, too. */
+  /**
+   * The least number of uploads that will come from folders that are not listed yet. It is one for each folder, since
+   * even an empty folder is uploaded.
+   */
   protected override countUnlisted(): number {
     return this.leaveDirs?.length ?? 0
   }
