@@ -17,7 +17,10 @@ export interface FileIconRecord extends FileKindRecord {
 export interface FileIconOptions {
   ignoreThumbnail?: boolean
   riskType?: number
-  /** True if other users will see the icon. Then even a file with a medium risk gets no thumbnail. */
+  /**
+   * True if other users will see the icon. Then a file gets no thumbnail if the service has marked it as a medium or
+   * high risk. Otherwise, only a high risk hides the thumbnail.
+   */
   isShare?: boolean
   isFolder?: boolean
   isSharp?: boolean

@@ -6,8 +6,8 @@ const OPEN = '[role=dialog], [aria-haspopup][aria-expanded=true], :is(dialog, se
 export function useEscape(close: () => void): void {
   const closeNow = useEffectEvent(close)
   useEffect(() => {
-    // Listen in the capture phase, while a dialog that closes at the same key is still open. Otherwise Escape would
-    // close the window as well.
+    // This must run before an open dialog handles the key and closes, so listen in the capture phase. Otherwise the
+    // same key press would close both the dialog and the window.
     const onKeyDown = ({ key, isComposing }: KeyboardEvent) => {
       if (key !== 'Escape' || isComposing) return
       const open = [...document.querySelectorAll(OPEN)]

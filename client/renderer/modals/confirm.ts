@@ -5,7 +5,7 @@ import { defineDialog } from './dialog.ts'
 export interface Question {
   readonly title?: ReactNode
   readonly content?: ReactNode
-  /** A second line below `content`, if that is a text. */
+  /** A second line below `content`. It is shown only if `content` is a text. */
   readonly desc?: ReactNode
   readonly confirmText?: string
   readonly cancelText?: string

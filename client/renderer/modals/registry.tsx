@@ -15,8 +15,8 @@ function Dialog({ name, Modal, visible, modalProps }: ModalEntry) {
   if (visible && !isNeeded) setNeeded(true)
   if (!isNeeded) return null
   const close = () => {
-    // A dialog may call this late, after an answer of the service. By then it may be open again for another purpose,
-    // and must stay open.
+    // A dialog may ask to be closed only after the service has answered. If it was opened again for another purpose
+    // meanwhile, leave it open.
     const isOpenStill = store
       .getState()
       .modal.modals.some(entry => entry.name === name && entry.modalProps === modalProps)

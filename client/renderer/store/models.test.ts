@@ -70,7 +70,7 @@ it('a prompt waits until the user has closed the dialog that they opened', async
   expect(visible()).toEqual(['own'])
   modal.close({ name: 'own' })
   expect(visible()).toEqual(['prompt'])
-  // The user clicks a notice, which opens a dialog at once. The prompt is hidden until the user closes this dialog.
+  // A dialog that can't wait opens while a prompt is visible. The prompt closes, and opens again after that dialog.
   await modal.openFirst({ name: 'own' })
   expect(visible()).toEqual(['own'])
   await modal.closeModal({ name: 'own' })

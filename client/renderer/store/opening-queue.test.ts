@@ -35,7 +35,7 @@ it('opens the request with the highest level first, and the next one only after 
   expect(done.slice(2)).toEqual(['-b', 'late', '-late', 'a', '-a', 'c'])
 })
 
-it('keeps a reserved place free for at most two seconds, and opens no other dialog meanwhile', () => {
+it('waits up to two seconds for a dialog that was announced, and opens no other dialog meanwhile', () => {
   queue.book('a')
   vi.advanceTimersByTime(500)
   push('b', 1)

@@ -14,7 +14,7 @@ interface OpeningActions<Request> {
   isBusy?(): boolean
 }
 
-/** How long a reserved place is kept. */
+/** How long the queue waits for a request that was announced. */
 const BOOKING_MS = 2000
 
 /**
@@ -44,13 +44,13 @@ export class OpeningQueue<Request extends OpeningRequest> {
     })
   }
 
-  /** Reserves a place for a request that will come soon. Meanwhile, no waiting request opens. */
+  /** Announces a request that will come soon. The queue waits for it, and opens nothing else meanwhile. */
   book(name: string): void {
     this.booked.push(name)
     this.bookingTimer ??= setTimeout(() => this.openNext(), BOOKING_MS)
   }
 
-  /** Closes a dialog or guide. Without a name, this is the one that the queue has opened. */
+  /** Closes the dialog or guide with this name. If no name is given, closes the one that the queue has opened. */
   close(name = this.current?.name): void {
     if (name === undefined) return
     this.actions.close(name)

@@ -45,7 +45,7 @@ describe('scrolling', () => {
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(false)
   })
 
-  it('reports only once a minute how often the user has scrolled without a delay', () => {
+  it('counts scrolling that no long task has delayed, and reports the count once a minute', () => {
     burst()
     vi.advanceTimersByTime(2000)
     burst()
@@ -55,7 +55,7 @@ describe('scrolling', () => {
     expect(reports).toMatchObject([{ w_cored: 0, wl_cnt: 2 }])
   })
 
-  it('sends the report about earlier scrolling at once when the page gets hidden', () => {
+  it('reports delayed scrolling as soon as the page gets hidden, and does not report it again later', () => {
     burst()
     blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })
     blocks.forceFireData()

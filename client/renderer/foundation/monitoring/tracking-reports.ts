@@ -120,8 +120,8 @@ function reportServerStart(page: string, server: ServerWorkerPerformance): void 
     wl_avgv2: getAvgField(avgIPCCost),
     wl_avgv3: getAvgSpan(cpStartTime, startTime),
     wl_avgv4: listening,
-    // The port is "none" if the helper server could use no port, and empty if it hasn't reported one yet. An empty port
-    // counts as success, since only other programs need the port.
+    // Whether the helper server has started. The port is "none" if the server could use no port, which is a failure. An
+    // empty port only means that the server hasn't reported its port yet.
     w_succ: cpStartTime && listenPort !== 'none' ? 1 : 0,
     w_succ1: isValid ? 1 : 0,
     c1: listenCount,

@@ -126,8 +126,8 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       try {
         const answer = await endOfTask(await deleteFiles({ fids, excludes }), '删除失败')
         hidden.done()
-        // The user may have opened the recycle bin meanwhile, or a folder that they deleted. Its list was loaded before
-        // the service was done, so load it again.
+        // While the service was deleting the files, the user may have opened the recycle bin or one of the deleted
+        // folders. The list on the screen was then loaded too early, so load it again.
         const { listType, place } = shownList()
         if (listType === EListType.RECYCLE || gone.has(place)) refreshShown()
         return answer

@@ -9,7 +9,10 @@ import { isListKey } from './file-model-state.ts'
 import type { Page, Question } from './list-pages.ts'
 import type { ListState } from './list-state.ts'
 
-/** `fid` is the `place` of the list: the id of a folder, the text of a search or a filter. */
+/**
+ * `fid` says what the list shows. It is the id of a folder, the text that the user searches for, or the name of a
+ * filter.
+ */
 interface ShownList {
   readonly listType: string
   readonly fid: string
@@ -141,8 +144,8 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
       file.changeRefreshing(true)
       try {
         const ask = () => getSortedFileList({ parentDirFid: fid, size: 1, needTotalNum: 1 })
-        // A poll refreshes the list only if the number of entries has changed. After a failed load, the known number
-        // may be 0, just as in an empty folder. So refresh the list then in any case.
+        // A poll refreshes the list only if the service counts more or fewer entries than the list. After a failed
+        // load, both numbers may be 0, and the error would stay on the screen. So a failure always causes a refresh.
         if (!isPoll || (await ask()).metadata._total !== known || failure) {
           void file.silentRefreshList({ listType, fid })
         }

@@ -25,7 +25,7 @@ const LISTS = [
   'recent_sublist',
 ] as const
 
-/** The types of lists that the state contains, each under its own key. */
+/** The names of the lists in the state, for example "all", "video" or "search". */
 export type ListKey = (typeof LISTS)[number]
 
 export function isListKey(listType: string): listType is ListKey {

@@ -172,7 +172,7 @@ it('loads the next page even if it is requested at the moment when another page 
   off()
 })
 
-it('selects the pictures of a day on the next page too if the whole day was selected', async () => {
+it('selects newly loaded pictures of a day only if all earlier pictures of that day are selected', async () => {
   const { file } = store.dispatch
   const noon = (day: number) => new Date(2026, 0, day, 12).getTime()
   drive['image'] = folder('i', 150).map((entry, n) => ({

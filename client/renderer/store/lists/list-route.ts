@@ -3,7 +3,10 @@ import { EListType, TRANSPORT_ROUTE } from '#shared/navigation/lists.ts'
 import { escapePathTitle, unescapePathTitle } from '#shared/navigation/routes.ts'
 import type { FolderLevel } from '../../api/drive-file.ts'
 
-/** Lists whose entries open as further lists. The address of such a further list begins with that of the first list. */
+/**
+ * Types of lists from which the user can open another list, such as the videos of a series. The address of the opened
+ * list begins with the address of the list that it came from.
+ */
 const SUBLIST_PARENT_TYPES: readonly string[] = [EListType.RECENT, EListType.SAVE]
 
 const SUBLIST_KEYS = new Set<string>([...Object.values(EFileTypeKey), 'staticdir', 'series'])

@@ -36,7 +36,10 @@ interface RecentState {
     readonly page: number
     readonly hasMore: boolean
     readonly loading: boolean
-    /** The id of the series if the user has only one. Its videos are shown in its place. */
+    /**
+     * If the user has only one series, this is its id, and `seriesList` contains the videos of that series. Otherwise
+     * this is empty.
+     */
     readonly singleSeriesId: string
   }
 }

@@ -56,7 +56,8 @@ class TransferLink {
         downloadTask.setTasks(download)
         break
       } catch (error) {
-        // Repeat the request. Without a network, it takes a while until the main process knows the user.
+        // The main process refuses this request until it knows which user is signed in. Without a network, that takes a
+        // while, so try again.
         console.error('[transfers] the engine does not answer yet', error)
         await sleep(RETRY_MS)
       }

@@ -37,8 +37,8 @@ export function provideTransferNotices(showNotice: ShowNotice): void {
 abstract class TaskNotifier {
   readonly disAllowNoticeTaskStatusList: readonly ETaskStatus[] = [...WORKING_STATUSES, ETaskStatus.PAUSE]
   /**
-   * Only the first finished file and the number of files are kept. While a transfer is paused, the notice waits, and a
-   * hundred thousand files could gather.
+   * Only the first finished file is kept, and all are counted. The notice about them waits as long as a transfer is
+   * paused, and a hundred thousand files may finish meanwhile. Keeping them all would take too much memory.
    */
   private first: TaskRecord | undefined
   private count = 0

@@ -4,7 +4,7 @@ import { OpeningRight } from './opening-right.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('lets a site open one window for each click, and refuses further requests while one is waiting for a click', async () => {
+it('lets a site open one window for each click, and lets only one request at a time wait for the next click', async () => {
   const right = new OpeningRight(true)
   expect(await right.take()).toBe('own')
   const first = right.take()
@@ -18,7 +18,7 @@ it('lets a site open one window for each click, and refuses further requests whi
   expect([await right.take(), vi.getTimerCount()]).toEqual(['clicked', 0])
 })
 
-it('still lets a site open one window by itself after its link to the system browser was refused', async () => {
+it('lets a site open one window without a click even after it has tried in vain to open the system browser', async () => {
   const right = new OpeningRight(true)
   const outside = right.take({ clicked: true })
   await vi.advanceTimersByTimeAsync(5000)

@@ -29,7 +29,10 @@ export class OpeningRight {
     this.wake?.()
   }
 
-  /** Resolves with the right to open one thing, or undefined. With `clicked`, only a click gives this right. */
+  /**
+   * Asks whether the site may open a window or link now. Resolves with "clicked" if the user's click allows it, with
+   * "own" if the site may do it without a click, and otherwise with undefined. With `clicked`, only a click counts.
+   */
   async take({ clicked = false } = {}): Promise<'own' | 'clicked' | undefined> {
     const isEnough = () => this.left === 'clicked' || (this.left === 'own' && !clicked)
     if (!isEnough()) {

@@ -55,8 +55,8 @@ export function isListedSite(url: string, patterns: readonly string[] = []): boo
 }
 
 /**
- * Names in analytics for pages on which only one kind of file was found. A page gets the first name that fits all its
- * files.
+ * What analytics call the files that were found on a web page. The first name that fits all these files is used. If
+ * none does, they are called "mixed".
  */
 const SORTS: readonly (readonly [name: string, isOfIt: (find: Find) => boolean])[] = [
   ['video', ({ kind }) => kind === 'video'],

@@ -17,7 +17,10 @@ export function activitiesOf({ user }: Pick<RootState, 'user'>, key: string): re
 
 const isForBackups = ({ backup_activity }: ActivityItem) => String(backup_activity) === '1'
 
-/** Asks the service whether the user can win something, and puts the answer into the store. */
+/**
+ * If one of these activities rewards backups, asks the service whether this user can get the reward. The answer goes
+ * into the store.
+ */
 export function askForRight(activities: readonly ActivityItem[]): void {
   const activity = activities.find(isForBackups)
   if (!activity) return

@@ -45,8 +45,8 @@ let isScheduled = false
 let askedFor = ''
 
 /**
- * Schedules the notices about activities, and opens the dialog about one activity, both only once. If several
- * activities have a dialog, opens the dialog of the last one that this user may see.
+ * Promotes the activities that the service has sent. Their notices are scheduled once. A dialog opens for only one
+ * activity: the last one that has a dialog and that this user may see.
  */
 function follow(state: RootState): void {
   const notices = isScheduled ? [] : activitiesOf(state, ACTIVITY_NOTIFY)

@@ -64,8 +64,8 @@ export function nextGuide(
   now: number,
 ): GuideState | undefined {
   const guide = guides.find(({ page }) => path.includes(page))
-  // The interval from the service may be no valid number. Every comparison with it is then false. So the condition says
-  // "not >=", which shows no guide. With "<", the guide would appear again and again.
+  // The service may send an interval that isn't a number. Then no guide is shown. Don't rewrite this condition with
+  // "<", since the guide would then appear again and again.
   if (!guide || !(now - (state.lastTime ?? 0) >= Number(interval) * HOUR)) return undefined
   const before = state[guide.page]
   const count = typeof before === 'object' ? before.count : 0

@@ -15,15 +15,15 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // A right click first reaches the boxes inside a list, and several of them may ask to skip the menu. The list
-    // itself gets the click last, so only its call ends the skipping. Then the next click can open the menu.
+    // A box inside the list has handled this right click, so the list's menu stays closed. The list itself receives the
+    // click last. Then this click is over, and the next one may open the menu.
     if (!isSkipNext) skipNext = false
     return
   }
   if (isSkipNext) {
     skipNext = true
-    // A right click outside of all lists reaches no list that could end the skipping. So always end it after this
-    // click.
+    // If the click was outside of all lists, no list receives it. So allow the menu again as soon as the click is over.
+    // Otherwise the next right click on a list would open no menu.
     setTimeout(() => {
       skipNext = false
     })

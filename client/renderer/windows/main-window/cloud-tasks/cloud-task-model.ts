@@ -244,7 +244,8 @@ export const cloudTaskModel = defineModel({
       async loadMore(tab: CloudTab): Promise<void> {
         const { finished, loading, page } = state()[tab]
         if (finished || loading) return
-        // Count the next page as requested at once, so that a refresh in the meantime also loads it.
+        // Raise the page number before the next page is loaded. If a refresh comes meanwhile, it then includes this
+        // page.
         cloudTask.changeList({ tab, loading: true, page: page + 1 })
         await load(tab)
       },

@@ -12,8 +12,8 @@ import { dispatch, store, useSelector } from '../../../store/index.ts'
 import './guides.css'
 
 /**
- * The storage key under which this page counts how often each guide was closed. A page with guides for new users counts
- * all its guides under a key of its own.
+ * The storage key under which this window counts how often each guide was closed. Once the window has a guide for new
+ * users, it counts all guides under another key.
  */
 let countKey = UID_GUIDE_STATE
 

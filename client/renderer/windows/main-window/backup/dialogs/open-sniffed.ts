@@ -12,7 +12,10 @@ interface Opening {
   readonly close: () => void
 }
 
-/** Opens a file from the drive if it is already there, and otherwise the local file with its own program. */
+/**
+ * If the file was already backed up, opens its copy in the drive. Otherwise opens the file on this computer, with the
+ * program that the system uses for such files.
+ */
 export async function openSniffed(row: SniffedRow, { root, button, report, close }: Opening): Promise<void> {
   const { readable, relativePath, status, fid, isFile } = row
   if (status === 'finish' && fid) {
