@@ -138,8 +138,8 @@ it('an animation can be opened and closed very quickly, and leaves nothing runni
       const view = animationHost.open({ keyframes: data, infinite: true })
       view.animate.on('ImageReady', () => animationHost.reports.push(`${opening} is there`))
       view.on('error', error => animationHost.reports.push(`${opening} ${error}`))
-      // The next round closes this animation at once, after 1 ms or after 2 ms. So some animations are closed before
-      // their pictures have loaded.
+      // Each round closes the animation of the round before. Some rounds start without a pause and others after 1 or 2
+      // ms, so some animations are closed before their pictures have loaded.
       if (opening % 3 > 0) await new Promise(done => setTimeout(done, opening % 3))
     }
   }, data)
@@ -221,7 +221,8 @@ it('plays the layers that it supports, and skips the others', async () => {
     { ty: 0, refId: 'nowhere', ip: 0, op: 100 },
     { ty: 2, refId: 'nowhere', ip: 0, op: 100 },
     solid('#ff0000', 0, 0, { parent: 99, ks: { p: program } }),
-    // In a 3D scene this layer would be invisible, since only its edge would face the viewer. But this scene is flat.
+    // In a 3D scene this layer would be invisible, since only its edge would face the viewer. But this scene is flat,
+    // so the layer must be visible.
     solid('#00ff00', 0, 0, { ddd: 1, ks: turned }),
   ])
   const events = await page.evaluate(async data => {

@@ -77,7 +77,7 @@ it('gives more space as long as there is a backup', async () => {
   await seen('/80GB')
 })
 
-it('asks a user with a backup only once whether the client should start with the system', async () => {
+it("to keep the user's backup up to date, the client offers once to start together with the system", async () => {
   const { main } = running
   await backUp()
   await main.evaluate(() => store.dispatch.preference.setAutoLaunchEnable(false))

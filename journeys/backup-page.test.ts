@@ -102,7 +102,7 @@ it('a folder can be backed up with its later changes, opened in the drive, and r
   expect(inDrive('计划.txt')).toEqual({ bin: 0 })
 })
 
-it('one click backs up a known folder, and the settings change or end its backup', async () => {
+it("one click starts a backup of the messenger's files, and the user can change or end backups in the settings", async () => {
   await main.locator('.backup-btn-wrap ::-p-text(开启微信备份)').click()
   await seen('已成功开启微信备份')
   await main.locator('.kit-dialog .close-btn').click()
@@ -133,8 +133,8 @@ it('one click backs up a known folder, and the settings change or end its backup
         minute,
       ),
     )
-  // The backup can't start at 06:00, since its time ends then. But a user who wants 06:30 chooses the hour first, so
-  // the settings must accept 06:00 for a moment.
+  // The backup runs each day until 06:00, so it can't start at 06:00, but it can start at 06:30. A user who wants 06:30
+  // chooses the hour first, so the settings must accept 06:00 for a moment.
   await settings.select(begin('时'), '6')
   await settings.select(begin('分'), '30')
   await beginsAt(6, 30)

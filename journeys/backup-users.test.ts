@@ -51,7 +51,8 @@ it("a user's backup stops at sign-out, changes no other drive, and continues at 
   expect([inDrive('1001'), inDrive('1002')]).toEqual([before, 0])
   const back = await signIn(login, '1001')
   expect(await folders(back)).toEqual([root])
-  // On a busy machine all files together take minutes, so the test waits for each file by itself.
+  // On a busy machine, the upload of all files takes minutes, which is too long for a single wait. So the test waits
+  // for one file at a time.
   for (let there = before; there < FILES + 1; there = inDrive('1001')) {
     await until('another uploaded file', () => inDrive('1001') > there)
   }

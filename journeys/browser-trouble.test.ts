@@ -25,7 +25,7 @@ async function browse(main: Page, url: string): Promise<void> {
   await main.keyboard.press('Enter')
 }
 
-it('keeps a user signed in to web sites, but not the next user', async () => {
+it('a user stays signed in to web sites, but the next user of the client is not signed in to them', async () => {
   const sites = await startSites((path, { headers }) => {
     if (path === '/favicon.ico') return undefined
     const who = headers.cookie ?? 'nobody'
@@ -142,7 +142,7 @@ it('lets the user leave a page that hangs or opens dialogs without end, and name
   expect(await browser.$('.site-question')).toBeNull()
 })
 
-/** Returns a script that runs `action` this many times a second. */
+/** Returns a script that runs `action` again and again, `perSecond` times a second. */
 const withoutEnd = (perSecond: number, action: string) => `setInterval(() => {
   for (let n = 0; n < ${perSecond / 20}; n++) ${action}
 }, 50)`
@@ -188,7 +188,7 @@ it.each([
   expect(await inSite(browser, 'document.title')).toBe('talkative')
 })
 
-it('asks for passwords only in the tab of the site, and never for a security key', async () => {
+it("a site's question for a password appears only in the tab of this site, and requests for a security key are refused", async () => {
   const known = `Basic ${btoa('lake:pass:word')}`
   const sites = await startSites((path, { headers }) => {
     if (path === '/closed') {
@@ -283,7 +283,8 @@ it('shows an error if a download cannot be passed to another browser, and shows 
     await inSite(browser, 'document.querySelector("a").click()')
     return browser.waitForSelector('::-p-text(无法打开系统浏览器)', { timeout: 3000 }).catch(() => null)
   })
-  // The site "eager" requested its download without a click, so the address of this download was not opened.
+  // The site "eager" started its download by itself, without a click. The client must not open the address of such a
+  // download in the system's browser, so only the address from the other site is expected.
   const addresses = async () => [...new Set((await readFile(opened, 'utf8')).trim().split('\n'))]
   expect(await addresses()).toEqual([`${sites.at('a')}/report`])
   await clickSite(browser)
@@ -374,7 +375,8 @@ it('the browser hides its floating button while a film fills the screen, and let
   await until('its end', async () => !(await browser.$('.tab-spinner')))
   await inSite(browser, `location.href = '/text'`)
   await tabsAre(browser, ['text'], 0)
-  // The window may still be leaving full screen.
+  // The window may still be leaving full screen, and so change its place. Therefore each click first reads where the
+  // window is.
   const click = async (left: number, top: number, ...more: (string | number)[]) => {
     const [x, y] = await browser.evaluate(() => [screenX, screenY + 93] as const)
     desktop('xdotool', 'mousemove', x + left, y + top, 'click', ...more, 1)
@@ -386,7 +388,8 @@ it('the browser hides its floating button while a film fills the screen, and let
     desktop('xdotool', 'key', 'ctrl+a', 'ctrl+v')
     return (await inSite(browser, 'document.querySelector("textarea").value')).trim() === 'lake'
   })
-  // The wheel must not enlarge the client, not even over a part of the page that doesn't have the keyboard.
+  // Ctrl with the mouse wheel must not enlarge the client, even if the pointer is over a part of the page that doesn't
+  // have the keyboard focus.
   desktop('xdotool', 'mousemove_relative', 0, 150, 'keydown', 'ctrl', 'click', 4, 'keyup', 'ctrl')
   await sleep(500)
   expect(await scale()).toBe(before)

@@ -119,8 +119,8 @@ it(`the payment code always belongs to the chosen product, whatever the service 
   }
 
   await running.cloud.steer.post('/settings', { order_life: 300_000 })
-  // From now on orders are valid for longer, even the old ones. The cashier forgets its old orders when it closes, so
-  // the next test gets a new order.
+  // The next tests need orders that stay valid for minutes. The cashier requests a new order when it opens again, so it
+  // is closed here.
   await cashier.close()
 })
 
@@ -143,7 +143,7 @@ it('a user who has paid is a member as soon as the service answers, and the clie
   await main.waitForSelector('.pc-member-entrance:not(.up-svip)')
 })
 
-it('after closing and opening again, the cashier still confirms a payment with its earlier code', async () => {
+it('when the cashier opens again, it shows a new payment code, but still confirms a payment with the old code', async () => {
   await cashier.open()
   await main.locator('.tier-tab::-p-text(至臻会员)').click()
   await cashier.choose('zvip-month-renewed')

@@ -178,8 +178,8 @@ it('moves nothing when the folder picker is closed before its new folder has a n
   await main.locator('.path-selector-modal .kit-dialog-close').click()
   await main.waitForSelector('.path-selector-modal', { hidden: true })
   await cloud.steer.send('DELETE', '/faults')
-  // Rename the folder once more, and so wait for the answer to the first renaming, which comes earlier. That answer
-  // must not start a move, since the user has closed the folder picker.
+  // The service answers the first renaming before this second one. So after this line, the client has handled both
+  // answers. The first one must not start a move, since the user has closed the folder picker.
   await main.evaluate(fid => store.dispatch.file.rename({ fid, fileName: '反悔了' }), folder)
   expect(await countMoves()).toBe(before)
   expect(await names()).toEqual(['留下.txt'])
@@ -266,8 +266,8 @@ it('shows pictures one after the other, and leaves out only deleted ones', async
   await openFolder(album)
   const pictures = await names()
   const shown = (name: string | undefined) => main.waitForSelector(`.real-img:not(.is-coming)[alt="${name}"]`)
-  // The service refuses to show the first picture, but only after the user has closed it. The viewer must still offer
-  // this picture later.
+  // The user closes the first picture while it is loading, and only then the service refuses to show it. The viewer
+  // must ignore this late answer, and still offer the picture later.
   await fault('advanced_preview', { code: 14001, held: true }, 1)
   await main.locator(`.list-row ::-p-text(${pictures[0]})`).click()
   await main.waitForSelector('.image-viewer')
@@ -295,7 +295,7 @@ it('shows pictures one after the other, and leaves out only deleted ones', async
   await main.locator('.delete-icon').click()
   await main.locator('.confirm-default-ok').click()
   await shown(pictures[2])
-  // The viewer still has the keyboard.
+  // The dialog for deleting has closed, so the viewer must react to the arrow keys again.
   await main.keyboard.press('ArrowLeft')
   await shown(pictures[0])
   await main.keyboard.press('Escape')
@@ -435,7 +435,7 @@ it('closes a menu when another window comes to the front', async () => {
   }
 })
 
-it('opens the commands of a button by keyboard', async () => {
+it("a user can open a button's menu and choose a command with the keyboard alone", async () => {
   await openFolder(makeFolder('按钮', ['石.txt']))
   const current = (text: string, where = '') => main.waitForSelector(`${where}:focus::-p-text(${text})`)
   const command = '.main-operation-popover-item'

@@ -127,7 +127,7 @@ it('the page does not scroll, and a window of the smallest height still shows th
   expect(overlap).toBe(false)
 })
 
-it('categories can be folded, other pages appear at once, and back and forward work', async () => {
+it('the list of categories can be folded, a click on another page shows it within 100 ms, and the back and forward buttons work', async () => {
   await page.click('.nav-shrinkage')
   await until('the folded list', async () => (await look('.nav-ul-list'))?.height === 0)
   await page.click('.nav-shrinkage')

@@ -12,11 +12,12 @@ import { until } from './support/until.ts'
 let test: TestShell
 let windowManager: WindowManager
 let notices: NotificationWindows
-/** The requests of the notice's page. */
+/** The names of the requests that the page of the notice has sent to the client. */
 let asked: string[] = []
 
 beforeAll(async () => {
-  // Requests of the notice's page have no effect here, so the notice stays until the test closes it.
+  // After a few seconds, the page of a notice asks the client to close its window. Here such requests have no effect,
+  // so the notice stays until the test closes it.
   test = await startShellForTest({
     answer: (_, method) => {
       asked.push(method)
@@ -62,7 +63,7 @@ it('more received files are added to the open notice, which keeps its corner', a
   await expect.poll(corner).toEqual({ ...place, height: 298 })
 })
 
-it('received files are shown after another notice has closed, but other notices are dropped', async () => {
+it('while the notice about a finished download is open, notices about received files wait until it closes, and all others are dropped', async () => {
   await notify({ type: 'downloadFinish', content: 'a.txt' })
   for (const notice of [received('a'), { type: 'uploadFinish' } as const, received('b')]) await notify(notice)
   const first = shown()

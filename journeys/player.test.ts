@@ -157,7 +157,8 @@ it('a playlist that is named like a film is not played, and no address in it is 
   const { port } = place.address() as AddressInfo
   const lists = {
     '别处.mp4': `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1280000\nhttp://127.0.0.1:${port}/list.m3u8\n`,
-    // This playlist contains its own address, so the browser would read it again and again.
+    // This playlist contains its own address, so a player that follows it would load it again and again. The client
+    // must refuse to play it.
     '自己.mp4': '#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n?video&from=0\n',
   }
   for (const [path, content] of Object.entries(lists)) {
@@ -266,7 +267,7 @@ it.each([
       await player.setOfflineMode(false)
     },
   },
-])('a film that a network error has stopped continues $how', async ({ goOn }) => {
+])('if a network error stops a film, the film continues $how', async ({ goOn }) => {
   const { cloud, client } = running
   const fault = { path: '/1/clouddrive/file/download', times: 0, fault: { drop: 'before' } }
   await cloud.steer.post('/faults', fault)

@@ -140,7 +140,8 @@ it('a copied link opens a window, and a refused save shows the reason and offers
   await copyText(main, `看这个：(${linkOf('山谷录音')})`)
   const page = await resourceWindow()
   await page.locator('.target-do').click()
-  // The reason appears in the main window, which has come to the front.
+  // The user has used up all free downloads from links, so this one is refused. The message about this appears in the
+  // main window, not in the window of the link.
   await main.waitForSelector('.kit-toast::-p-text(免费离线下载次数已用完，请开通超级会员)')
   await page.waitForSelector('.target-do:enabled')
   await main.waitForSelector('.kit-dialog ::-p-text(会员)')

@@ -234,7 +234,7 @@ it('the list of own shares loads by itself when the network is back', async () =
   await main.waitForSelector('.share-pagination')
 })
 
-it('a repeated message stays on the screen as long as a new one', async () => {
+it('if a message is repeated while it is on the screen, its full display time begins again', async () => {
   const { main } = owner
   await openFolder(main, makeFolder('一再复制', ['一.txt']))
   await share(main, ['一.txt'])

@@ -62,8 +62,8 @@ export class Signatures {
     headers: Record<string, string | string[] | undefined>,
   ): void {
     const text = textToSign(method, bucket, url, headers)
-    // The bucket comes from the host name of the request. If it could contain a "/", a signature for one object would
-    // also fit requests for another object.
+    // The sender of a request chooses its bucket through the host name, so only the drive's own bucket is accepted. If
+    // the bucket could contain a "/", a signature for one object would also fit requests for another object.
     if (bucket !== BUCKET || !this.matches(text, String(headers['authorization']))) {
       throw accessDenied('the signature does not match')
     }

@@ -13,7 +13,7 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
     for (const fid of folders) tree.need(uid, fid)
     return cloud.tasks.start(uid, KIND, () => ({
       folders,
-      // Clients only check whether this text is there. It means that the folders contain files to download.
+      // If this field is missing, clients report that the folders contain no files. They ignore the text in it.
       ...(folders.some(fid => holdsFile(uid, fid)) && { download_url: 'download/list/export' }),
     }))
   })
@@ -62,8 +62,8 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
 }
 
 /**
- * Clients split the list at every ";", so this character is removed from names. A folder's changed name must differ
- * from the names of the folders beside it.
+ * Replaces each ";" in a folder's name by "_", since clients split the list at every ";". If the new name is already
+ * taken beside the folder, this function also adds a number.
  */
 function plain(name: string, taken = new Set<string>()): string {
   if (!name.includes(';')) return name

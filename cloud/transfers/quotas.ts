@@ -51,8 +51,8 @@ export function registerQuotas(cloud: Cloud): void {
 
   cloud.drive('POST /1/clouddrive/quota/dlt/report', ({ user, body }) => {
     if (textField(body, 'dlt_key') !== FAST) throw new Refusal(14007, 'there is no such quota')
-    // Only users with a limit need to report downloads. If another user's client does so, it doesn't know the new
-    // membership yet, and requests it after this error.
+    // Clients don't report downloads of users without a limit. A client that does so knows only the user's old
+    // membership, and this error makes it request the new one.
     if (isUnlimited(user)) throw new Refusal(14001, 'the membership has changed')
     const { quota, used } = fastQuota(user)
     const counted = { quota, used: Math.min(quota, used + listField(body, 'fids').length) }

@@ -285,8 +285,9 @@ describe('the object storage', () => {
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // Decoders of base64 ignore everything after "=", so the policy stays valid with another line at its end. This line
-    // makes it look like the text of a request, which the drive would sign.
+    // A client can have the drive sign its requests to the storage, but not a policy that it has written itself. So
+    // this forged policy gets a second line that makes it look like such a request. The policy stays readable, since
+    // decoders of base64 ignore everything after "=".
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),
@@ -314,8 +315,8 @@ describe('the object storage', () => {
     )
     const { task_id, auth_info, bucket, obj_key } = own.data
     const date = new Date().toUTCString()
-    // The drive signs only texts that name an object of the client's own. The signed text contains the host name, so
-    // here the host name contains the path of such an object. But the request itself writes to another object.
+    // This request writes to the file "other". But its false host name contains the path of the file "own", so the text
+    // that the drive signs looks like a request for "own".
     const place = `${bucket}/${obj_key}?`
     const auth_meta = [
       'PUT',

@@ -15,12 +15,15 @@ const SWEEP_MS = 3_600_000
 
 const State = { open: 0, stored: 1, finished: 2 } as const
 
-/** Small files are sent in one form, all others in parts. */
+/**
+ * A small file is sent as a web form, in a single request. Any other file is sent in parts, with one request for each
+ * part.
+ */
 type Way = 'parts' | 'form'
 
 /** What the client says about a file before the upload: its folder, its name, its dates and more. */
 interface Wish {
-  /** The folder that was chosen, and the path below it. */
+  /** The folder that the user chose, and the path from there to the folder that gets the file. */
   pdir_fid: string
   dir_name: string
   /** The id of the folder that gets the file. */
@@ -268,14 +271,15 @@ export class Uploads {
   }
 
   /**
-   * The sender computes the hashes of a large file while it sends the parts, so they come late. If the drive already
-   * has the same content, the upload ends at once.
+   * The sender of a large file computes its hashes while it sends the parts, so the drive gets them only during the
+   * upload. If the drive then finds that it already has the same content, it needs no more parts, and the upload is
+   * finished.
    */
   private takeHashes({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
     const fingerprint = { sha1: hashField(body, 'sha1'), md5: hashField(body, 'md5'), size: row.size }
-    // A file that is sent in parts gets its hashes only now. For a file that is sent as a form, the client has
-    // announced them before, so the new ones are only compared with those.
+    // For a file that is sent in parts, these are the first hashes that the drive gets. For a file that is sent as a
+    // form, they must be the same as the hashes in its announcement.
     if (row.state === State.open && row.upload_id) {
       const known = this.files.contents.find(fingerprint)
       if (known) {

@@ -49,7 +49,7 @@ describe('a backup of a folder', () => {
     expect(uploads()).toBe(5)
   })
 
-  it('begins with the smallest folder after a restart', async () => {
+  it('after a restart, the client scans the smallest backed-up folder first', async () => {
     const [large, small] = [join(root, 'large'), join(root, 'small')]
     for (const path of ['large/1.txt', 'large/2.txt', 'small/1.txt']) await plant(path)
     for (const path of [large, small]) {
@@ -168,7 +168,7 @@ describe('a backup of a folder', () => {
   it.each([
     { who: 'a small file', held: 0, arrive: 1 },
     { who: 'all other files', held: 1, arrive: 5 },
-  ])('uploads $who while large files are slow', async ({ held, arrive }) => {
+  ])('uploads $who while the service delays its answers for large files', async ({ held, arrive }) => {
     for (const name of ['1.bin', '2.bin', '3.bin', '4.bin', '5.bin']) {
       const content = new Uint8Array(9e6)
       crypto.getRandomValues(content.subarray(0, 16))

@@ -13,7 +13,10 @@ const OPENINGS = 20
 /** After this time, the window has also loaded the parts that it doesn't need at once. */
 const SETTLE_MS = 10_000
 
-/** Measures what the animation player costs: compared with the page's own animations, and in the cashier. */
+/**
+ * Compares the animation player with the browser's own animations. Then measures the time, the processor load and the
+ * memory that an animation in the cashier needs.
+ */
 export async function bench(): Promise<void> {
   await alone()
   await inTheCashier()

@@ -45,7 +45,8 @@ export async function bench(): Promise<void> {
       const [ms, blocked] = await watched(async () => {
         answer = (await ask('findAll', {})) as Serialized
       })
-      // A page also has to parse the answer. This time is measured separately.
+      // A page has to parse the answer of the database after it has arrived. The time for parsing is measured here, and
+      // later added to the time until the answer arrived.
       let rows = 0
       const decodeMs = await timed(() => {
         const { text } = answer!

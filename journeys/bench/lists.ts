@@ -6,7 +6,7 @@ import { until } from '../support/until.ts'
 
 const ENTRIES = 10_000
 const UID = '1001'
-/** Each frame shows a whole new screen of rows. */
+/** The list is scrolled this far in each frame. So each frame has to draw a whole screen of new rows. */
 const SCROLL_PX = 600
 
 /** Measures a folder of ten thousand entries while the user works in it. */

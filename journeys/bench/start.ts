@@ -46,8 +46,8 @@ interface Start {
   /** When the window appeared. All times are in ms since the command was given. */
   readonly frame: number
   /**
-   * When the window showed the files that were listed at the end of the last run. The client shows them until it has
-   * the current list.
+   * The time at which the window showed the list of files from the last run. The client shows this old list until the
+   * service has sent the current one.
    */
   readonly last: number
   readonly list: number

@@ -89,7 +89,8 @@ async function large(folder: string, engine: EngineProcess, programs: Programs):
   const up = { engine: [] as number[], md5: [] as number[] }
   const down = { engine: [] as number[], curl: [] as number[], aria2c: [] as number[] }
   for (let round = 0; round < ROUNDS; round++) {
-    // The drive must never have seen the bytes. Otherwise nothing would be sent.
+    // The drive accepts a file without its bytes if it already has the same content. So the file gets new content in
+    // each round.
     stampParts(file)
     up.md5.push(await run('md5sum', [file]))
     warmMemory(file)

@@ -4,7 +4,10 @@ import { goTo, startSignedIn } from '../support/main-window.ts'
 
 const UID = '1002'
 
-/** An archive of the drive: opened, locked, unpacked, and what can go wrong. */
+/**
+ * Saves pictures of the dialogs for archives in all their states: while an archive opens, with its files, with the
+ * question for its password, during and after unpacking, and with errors.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn({ uid: UID })
   const { main, cloud } = running

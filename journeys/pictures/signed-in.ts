@@ -19,7 +19,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     const login = await client.page('login-window.html')
     const ways = signInWays(cloud, login)
     await ways.code('wechat')
-    // This page may still be drawing when the window around it is at rest.
+    // The page with the messenger's code is embedded in the login window, and may still be drawing when the rest of the
+    // window is done. So this waits for the embedded page first.
     await atRest(await ways.messengerPage())
     await save(login, 'login-messenger')
     await ways.choose('短信登录')

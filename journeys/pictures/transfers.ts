@@ -70,7 +70,10 @@ const finished = (): TaskRecord[] => [
   }),
 ]
 
-/** The transfers page with tasks in every state, empty, in a folder, and for users of each tier. */
+/**
+ * Saves pictures of the transfers page: with tasks in every state, without tasks, with the files of one folder, and for
+ * each kind of membership.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main } = running
