@@ -58,8 +58,8 @@ function withDefaults(type: EBackupType, setting: BackupSetting = {}): BackupSet
 function folderOf(type: EBackupType, chosen: string | undefined, pathOf: SystemPaths): string {
   if (SYSTEM_BACKUP_TYPES.includes(type)) {
     const path = pathOf(type as Parameters<SystemPaths>[0])
-    // A system without a "Documents" folder, for example, names the home folder instead. Nobody wants to back up the
-    // whole home folder.
+    // A system without a "Documents" folder, for example, returns the home folder instead. Return no folder then, since
+    // nobody wants to back up the whole home folder.
     return path === pathOf('home') ? '' : path
   }
   if (chosen) return chosen

@@ -22,7 +22,7 @@ function storesWith(preference: UserPreference) {
   }
 }
 
-it('links keep opening in other programs if the user chooses the client for them and immediately changes back', async () => {
+it('does not become the program for magnet links if the user switches this on and at once off again', async () => {
   setLocalEnvironment({ enableRegistry: true })
   const taken = new Set<string>()
   let follow = (_next: UserPreference, _before: UserPreference) => {}

@@ -14,7 +14,7 @@ interface Size {
   readonly height: number
 }
 
-/** The in-app browser. Its window's page does the browsing. */
+/** Opens the window of the in-app browser, and remembers its tabs in case the page in the window is reloaded. */
 export const explorer = (main: Main) => {
   const { shell, windowManager } = main
   const records = createUserRecords(main)

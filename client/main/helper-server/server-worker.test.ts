@@ -95,7 +95,7 @@ it.each([
     pus: '',
   },
   { why: 'gives the helper no token when it names no user', params: undefined, isSameUser: false, pus: '' },
-])('the client $why', async ({ params, isSameUser, pus }) => {
+])('when the helper asks who is signed in, the client $why', async ({ params, isSameUser, pus }) => {
   const loginStatus = { login: true, uid: { value: '7' }, pus: { value: 'secret' } }
   const answers = helperAnswers({ applicationManager: { loginStatus }, windowManager: {} } as any)
   expect(await answers['app.userinfo']!(params)).toEqual({ isLogin: true, isSameUser, pus })

@@ -69,7 +69,8 @@ const parts = {
 
 it('finds out what each saved link leads to, and starts a new thread for this if the last thread has ended', async () => {
   const probe = new LinkProbe(parts)
-  // Probes can't reach the local network, so this probe completes without an answer.
+  // This link leads to the local network, which probes must not reach. So the probe ends without an answer from a
+  // server.
   const task = { ...TASK, download_url: 'http://127.0.0.1:9/a.mp4' }
   const found = { download_type: 'WEB', probe_network_stat: { http_code: '', probe_times: 3 } }
   expect(await Promise.all([probe.detectUrl(task), probe.detectUrl(task)])).toMatchObject([found, found])

@@ -22,8 +22,8 @@ export class NivoltLinkCache {
   }
 
   /**
-   * A link from a QR code names a host that receives the analytics for some time. Looks for such a link in the
-   * arguments of this start. If there is none, an earlier link counts until its time is over.
+   * Finds out whether a QR code has directed the analytics to another host. The link from the QR code names this host
+   * and the time until which it is used. The link is among the arguments of this start, or was stored earlier.
    */
   init(argv: readonly string[]): void {
     this.parse(argv)

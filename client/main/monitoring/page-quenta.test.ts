@@ -3,7 +3,7 @@ import { setLocalEnvironment } from '#shared/env-config.ts'
 import type { LogSession } from '#shared/tracking/index.ts'
 import { createPageQuenta } from './page-quenta.ts'
 
-it('reports each page view with the two pages before it, and sends reports to another host after a QR code of the operator has named one', async () => {
+it('reports each page view with the two pages before it, and sends the reports to another host if the user has opened a link that asks for this', async () => {
   setLocalEnvironment({ analyticsCollector: 'https://c.test/collect' })
   const sent: URL[] = []
   let session: LogSession | undefined

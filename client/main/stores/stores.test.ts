@@ -60,7 +60,7 @@ it('merges the changes of two windows, and keeps them after a restart', async ()
   expect(sent.at(-1)).toEqual(['user:preference:change', expected])
 })
 
-it('uses defaults if a whole group of settings is missing in the file, or the switch for one kind of link, such as "ftp"', () => {
+it('if the stored settings lack the switch for a kind of link, such as "ftp", uses its default, but adds no other switches', () => {
   const stored = {
     permissionSwitch: { notificationEnable: false },
     registerUriSchemeSwitch: { magnet: false },

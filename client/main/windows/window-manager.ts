@@ -163,8 +163,8 @@ export class WindowManager {
   }
 
   /**
-   * Sets the addresses of the policies. The login window shows the policies itself, so `openUrlWindow` must not open a
-   * second window for them.
+   * Sets the web addresses of the privacy policies. The login window shows these pages itself, so `openUrlWindow`
+   * ignores their addresses. Otherwise each policy would open twice.
    */
   setPrivacyLinks(links: readonly string[]): void {
     this.privacyLinks = [...links]

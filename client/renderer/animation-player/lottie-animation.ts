@@ -296,8 +296,8 @@ export class LottieAnimation extends Timeline {
         space ??= display.addChild(new PerspectiveElement3D(view, this.options.depthTest !== false))
         space.addChild(element)
       } else {
-        // A null layer shows nothing, so it can't cover anything. The layers in space before and after it can still be
-        // drawn into one picture.
+        // A flat layer between 3D layers splits them into two pictures, so that it can cover the ones before it. A null
+        // layer is invisible and covers nothing, so the 3D layers around it stay in one picture.
         if (!(element instanceof NullElement)) space = undefined
         display.addChild(element)
       }

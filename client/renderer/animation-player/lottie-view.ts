@@ -82,7 +82,8 @@ export class LottieView extends LottieEventer {
   resizeWithAESize({ keyframes } = this.animate): void {
     const { renderer, view } = this.app
     const { w, h } = keyframes!
-    // If the page's styles give the canvas no size, each of its pixels takes 1 px. Then the resolution is 1.
+    // If the page's styles give the canvas no size, its size on the page depends on its number of pixels. So this
+    // number can't be computed from the size on the page, and the resolution is 1.
     const hasSize = view.clientWidth !== view.width || view.clientHeight !== view.height
     const shown = Math.min(view.clientWidth / w, view.clientHeight / h) * devicePixelRatio
     const resolution =

@@ -32,7 +32,7 @@ export class TextureLoader extends LottieEventer {
     if (options.autoLoad !== false) this.load()
   }
 
-  /** Also returns pictures that are still loading. They are empty until then. */
+  /** Returns an empty picture if the file is still loading. The same picture shows the file once it has loaded. */
   getTextureById(id: string): Texture | undefined {
     return this.textures.get(id)
   }

@@ -66,7 +66,7 @@ it('when playing backwards, emits the event of a frame after leaving that frame'
   expect(reached).toEqual(['@10'])
 })
 
-it('plays again after its end only when a segment is started', () => {
+it('an animation that has ended plays again only if the caller chooses a range of frames to play', () => {
   const { timeline, events, frames } = play({ segments: { middle: [4, 6] } }, tenth(3))
   frames.length = 0
   timeline.goToAndPlay(2, true).update(400)
@@ -78,7 +78,7 @@ it('plays again after its end only when a segment is started', () => {
   expect(timeline.frame).toBe(8)
 })
 
-it('keeps its frame while it is stopped, and continues the delay before its start only when it plays again', () => {
+it('while an animation is stopped, it stays at the same frame, and the delay before it starts to move does not pass', () => {
   const { timeline, frames, events } = play({ infinite: true, wait: 500 }, [400])
   expect(timeline.goToAndStop(1000).frame).toBe(10)
   timeline.update(1000)

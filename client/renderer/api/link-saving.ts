@@ -181,7 +181,10 @@ export interface SubmitReply extends ParseReply {
   readonly distribute_info?: { readonly code?: number; readonly product_id?: string }
 }
 
-/** Saves the chosen files of a parsed resource. Repeated requests with the same `write` save them only once. */
+/**
+ * Saves the chosen files of a parsed resource. `write` identifies the request: if it is sent again with the same
+ * `write`, the files are still saved only once.
+ */
 export async function submitResource({ write, ...request }: SubmitRequest): Promise<SubmitReply> {
   const steps = Math.ceil(request.selected_files.length / FILES_IN_A_STEP)
   const body = { ...request, entry: 'download', auto_select: false }
@@ -250,7 +253,7 @@ export async function createSaveToFolder(path: string): Promise<TargetDir> {
   return targetDir(data?.fid, path)
 }
 
-/** Returns the folder for saved links, if the user chooses no other. */
+/** Returns the folder in which links are saved by default. */
 export async function fetchSaveToTargetDir(): Promise<TargetDir> {
   const { data } = await driveRequest<{ dir?: SavedFile } | undefined>({
     url: `${envConfig.cloudDriveUrl}/1/clouddrive/offline/save_to/target_dir`,

@@ -59,7 +59,9 @@ export interface ProductCoupon {
 export type ProductCoupons = Readonly<Record<string, ProductCoupon | undefined>>
 
 export interface SoldProducts {
-  /** The service's list of products for each scene, for example "pc_main". */
+  /**
+   * The products on offer. Each key is the name by which the service knows one kind of client, for example "pc_main".
+   */
   readonly products?: Readonly<Record<string, readonly SoldProduct[] | undefined>>
   readonly coupons?: ProductCoupons
 }

@@ -14,7 +14,7 @@ interface Asking {
   readonly shouldToast?: boolean
   /** Whether the main window also shows the result in a dialog. */
   readonly needOpenSniffingSucc?: boolean
-  /** Called if the folder can't be backed up. In this case, the main window gets no request. */
+  /** Called with the reason if the folder can't be backed up. The main window is then not asked to back it up. */
   readonly report: (failure: AddBackupFailure, path: string) => void
   readonly complain?: (text: string) => void
 }

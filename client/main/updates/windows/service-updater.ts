@@ -12,14 +12,17 @@ const PATIENT_TRIES = 50
 const ELEVATED_TRIES = 200
 
 /**
- * What happened when the client asked the update service to look for updates. "asked": the service looks for them, and
- * will report what it finds. "alone": the service didn't answer, so the client has started the service's program with
- * the user's rights, and this program looks for updates. "unreachable": the service runs, but doesn't answer. "failed":
- * the service could not be started, but may start next time. "broken": the service will never start.
+ * How a search for updates has begun. "asked": the update service searches. "unreachable": the service runs, but
+ * doesn't answer. If the service doesn't run, and starting it doesn't help, the client itself runs the service's
+ * program with the user's rights. "alone": this program searches. "failed": the program doesn't answer, but may do so
+ * next time. "broken": the program doesn't work, so the client must search without it.
  */
 export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broken'
 
-/** A report for monitoring. It says what the client has tried because the update service didn't answer. */
+/**
+ * After the update service has failed to answer, the client takes steps to reach it, such as starting it. This is the
+ * report to monitoring about one such step.
+ */
 export interface ServiceStep extends MonitorFields {
   readonly stage: 'check' | 'service-detect'
   readonly c2: string

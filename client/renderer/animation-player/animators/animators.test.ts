@@ -41,7 +41,7 @@ it.each([
   expect(element).toEqual({ x: places.at(-1) })
 })
 
-it('counts the waiting time even while an animator is paused, and stop() moves the element to its last place', () => {
+it('the delay before an animation also passes while the animation is paused, and stop() moves the element to where the animation would end', () => {
   const element = { x: 0 }
   const tween = new TweenAnimator({
     element,
@@ -80,7 +80,7 @@ it('if a movement ends between two frames, the next one in the queue uses the re
   })
 })
 
-it('moves an element like a layer of an animation file, without the properties that the caller excludes', () => {
+it('moves, turns and fades an element as an animation file describes it, but does not change the properties that the caller excludes', () => {
   const element = { x: 7, y: 7, rotation: 0, alpha: 1, pivot: { x: 0, y: 0 }, scale: { x: 1, y: 1 } }
   const position = [
     { t: 10, s: [0, 0] },

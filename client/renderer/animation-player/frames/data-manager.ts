@@ -10,8 +10,8 @@ const MAX_LAYERS = 1000
 const MAX_MATTES = 100
 const MAX_NUMBERS = 300_000
 /**
- * A file only states how many points a star has, but drawing each point takes this many numbers. They count towards
- * `MAX_NUMBERS`, so that a short file can't fill the memory.
+ * An animation file needs only a few bytes to describe a star with many points. To draw the star, the player must store
+ * this many numbers for each point. They count towards `MAX_NUMBERS`, so that a small file can't fill the memory.
  */
 const NUMBERS_A_POINT = 10
 

@@ -82,7 +82,7 @@ export class BaseLottieLayer extends LottieEventer implements PropertyHolder {
     this._mdf = isInRange !== this.isInRange
     this.isInRange = isInRange
     for (const property of this.dynamicProperties) {
-      // A layer that is out of sight still moves if another layer follows it.
+      // Other layers may be attached to this layer and move with it. Then it must move even while it is out of sight.
       if (!isInRange && !(this.isHierarchyBySomeLayer && property === this.transform)) continue
       property.getValue(frame)
       if (property._mdf) this._mdf = true

@@ -100,7 +100,7 @@ export interface LayerData {
   readonly ty: number
   readonly ind?: number
   readonly parent?: number
-  /** Whether the layer or item is hidden. Other layers can still follow a hidden layer. */
+  /** Whether the layer or item is hidden. Layers that are attached to a hidden layer still move with it. */
   readonly hd?: boolean
   readonly nm?: string
   readonly ln?: string

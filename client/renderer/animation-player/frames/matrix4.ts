@@ -3,7 +3,7 @@ interface Point {
   y: number
 }
 
-/** A matrix for the plane, with the fields that the renderer's own matrices have. */
+/** A two-dimensional transform. Its fields have the same names as in the matrices of the renderer. */
 export interface FlatMatrix {
   readonly a: number
   readonly b: number

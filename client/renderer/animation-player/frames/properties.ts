@@ -2,14 +2,14 @@ import { getExpression, type Remap } from './expression-loops.ts'
 import { isKeyframed, KeyframeTrack, type Numbers, toList } from './keyframe-track.ts'
 import type { PropertyData } from './lottie-data.ts'
 
-/** Something that changes in the course of an animation. */
+/** A value that can be different in each frame of an animation, or a group of such values. */
 export interface Dynamic {
   /** Whether the last call of `getValue` has changed the value. */
   readonly _mdf: boolean
   getValue(frame: number): void
 }
 
-/** Evaluates the properties that were added to it, in each frame. */
+/** Has a list of animated values, and computes them anew for each frame. */
 export interface PropertyHolder {
   addDynamicProperty(property: Dynamic): void
 }

@@ -97,8 +97,8 @@ export class TransformFrames extends DynamicPropertyContainer {
   }
 
   /**
-   * Turns the layer in the direction of its movement. While the layer rests, it keeps the last direction. Before it
-   * starts, it has the first direction.
+   * Turns the layer in the direction of its movement. Before the layer starts to move, it already points to where it
+   * will go. When it stops, it keeps its direction.
    */
   private updateOrientation(frame: number): void {
     const at = (time: number): readonly [number, number] => {

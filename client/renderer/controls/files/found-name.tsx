@@ -18,8 +18,8 @@ const unescaped = (text: string) => text.replace(/&(?:amp|lt|gt|quot|#39);/g, fo
 /** Splits a found name into parts. Every second part matches the search. */
 export function partsOfFoundName({ hl_file_name, file_name = '' }: DriveFile): readonly string[] {
   const parts = hl_file_name?.split(MATCH) ?? [file_name]
-  // If the parts of the found name differ from the plain name, the service has escaped characters such as "&" in them.
-  // Restore these characters.
+  // Put together, the parts should be the name of the file. If they aren't, the service has replaced characters in
+  // them, for example "&" by "&amp;". Restore these characters.
   return parts.join('') === file_name ? parts : parts.map(unescaped)
 }
 

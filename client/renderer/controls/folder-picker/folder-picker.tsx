@@ -238,8 +238,9 @@ function FolderPicking({
             loadData={({ key }) => loadOpened(String(key))}
             onExpand={keys => setExpanded(keys.map(String))}
             onSelect={(_, { node }) => setSelected(String(node.key))}
-            // `key` is the folder with the keyboard cursor, or null when the keyboard leaves the tree. Before the
-            // folders are loaded, the tree reports the root by itself. This must not replace the chosen folder.
+            // The arrow keys choose a folder. `key` is this folder, or null when the keyboard leaves the tree. Before
+            // the folders are loaded, the tree calls this function with the root, though no key was pressed. Ignore
+            // this call, so that the preselected folder stays chosen.
             onActiveChange={key => key !== null && isRootLoaded && setSelected(String(key))}
             onKeyDown={({ key, repeat }) => {
               if (key === 'Enter' && !repeat && !isAdding && !isConfirming) void confirm()

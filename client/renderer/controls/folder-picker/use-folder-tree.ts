@@ -36,7 +36,10 @@ export function useFolderTree(first: ChosenFolder | undefined, hideFids: readonl
   return { tree, latest, change, load }
 }
 
-/** A new tree. It contains the preselected folder at once, since the other folders are loaded only later. */
+/**
+ * Returns a tree that contains only the preselected folder, so that its name is known before the service has returned
+ * the folders. The tree is empty if this folder doesn't lie directly in the root.
+ */
 function startTree(chosen: ChosenFolder | undefined): FolderTree {
   const tree = emptyTree()
   const [, name, ...deeper] = chosen?.pathName.split('/') ?? []

@@ -113,7 +113,8 @@ function Commands({ items, hasKeys, onRun, onLeave }: CommandsProps) {
   const box = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!hasKeys) return
-    // Wait for the next frame, since the kit shows the commands after this effect.
+    // The buttons of the menu are still hidden at this moment, so they can't take the focus. Give it to the first
+    // button in the next frame.
     const frame = requestAnimationFrame(() => buttonsOf(box)[0]?.focus({ preventScroll: true }))
     return () => cancelAnimationFrame(frame)
   }, [hasKeys])

@@ -94,7 +94,8 @@ export class ActionBlocks {
       Object.assign(open, { times: open.times + 1, isRecording: true, place: this.getPlace() })
       return
     }
-    // Actions without a delay are counted, and their number is reported once a minute.
+    // At the end of the minute, report how often the user has scrolled or resized. If the page was too busy to react at
+    // once, `end` reports this instead.
     const untilCount = Math.max(0, 59 - new Date().getSeconds()) * 1000
     const timer = setTimeout(() => {
       const block = this.blocks.get(type)
