@@ -132,7 +132,10 @@ export interface BridgeMethods {
   /** Returns the player's id, or "fail" if the client has no player for sounds. */
   'sys.openAudioPlayer': (request: AudioRequest) => string
   'sys.closeVideoPlayer': () => void
-  /** Sends the player the target path of a download; "" if the user has cancelled. */
+  /**
+   * Called after the user has started a download in the video player. Sends the player the path to which the file is
+   * downloaded, or "" if the user has cancelled the download.
+   */
   'sys.handleUserSelectDownloadPath': (chosen: { readonly filePath: string }) => void
   /** Shows a desktop notice. Its type in `windowOptions.initData.type` is required. */
   'sys.openNotificationWindow': (request: SubWindowRequest) => void

@@ -1,6 +1,9 @@
 import type { IconName } from '../file-types/icon-names.ts'
 
-/** Where a backed-up folder comes from. */
+/**
+ * The kinds of backups. With `specify`, the user chooses the folder. Every other kind has a fixed source, such as the
+ * desktop.
+ */
 export const EBackupType = {
   specify: 'specify',
   weixin: 'weixin',
@@ -58,7 +61,10 @@ export const APP_DIR_NAMES: Partial<Readonly<Record<EBackupType, string>>> = {
   qq: 'Tencent Files',
 }
 
-/** Users can choose at most this many folders themselves. */
+/**
+ * The user can choose at most this many folders for backup. Folders that the client suggests, such as the desktop, are
+ * not counted.
+ */
 export const MAX_BACKUP_DIRS = 3
 
 export function getInvalidDirText(type: EBackupType): string {

@@ -45,7 +45,7 @@ export interface BackupSetting {
   readonly backupOptimize?: BackupOptimize
   /** Files and folders, directly in the backed-up folder, that the user has excluded. */
   readonly clientFilters?: readonly string[]
-  /** Only for office documents: the state of the switch in the office program's add-in. */
+  /** Only for office documents: above 0 if the user has switched on real-time backup in the office program's add-in. */
   readonly realtimeState?: number
 }
 

@@ -10,7 +10,7 @@ export const EFileCategory = {
 } as const
 export type EFileCategory = (typeof EFileCategory)[keyof typeof EFileCategory]
 
-/** `file_type` of a drive file. */
+/** Values of the field `file_type`, which says whether an entry of the drive is a folder or a file. */
 export const EFileType = { FOLDER: 0, FILE: 1 } as const
 export type EFileType = (typeof EFileType)[keyof typeof EFileType]
 

@@ -12,7 +12,7 @@ export const NotificationType = {
   downloadOfflineFinish: 'downloadOfflineFinish',
   unzipFinish: 'unzipFinish',
   unzipError: 'unzipError',
-  /** A link or share link was copied. */
+  /** The user has copied a link to files that another user shares. */
   clipboard: 'clipboard',
   /** Shows a series of videos that the user has saved, after they haven't used the client for some time. */
   inactiveTransfer: 'inactiveTransfer',

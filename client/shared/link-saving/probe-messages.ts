@@ -14,8 +14,8 @@ export interface UrlDetectTask {
   /** Positions in a playlist, in per cent. The segments at these positions are probed like the link itself. */
   readonly frag_list: readonly number[]
   /**
-   * The result contains the first bytes of each segment that `frag_list` selects. These are the numbers of bytes, in
-   * the same order.
+   * One number for each segment that `frag_list` selects, in the same order: how many of the first bytes of this
+   * segment the result contains.
    */
   readonly limit_list: readonly number[]
   /** The result also contains the first bytes of the file to which the link leads. This is their number. */

@@ -41,7 +41,10 @@ export function getActionText(action: string): string | undefined {
   return Object.hasOwn(RECENT_ACTION_TEXTS, action) ? RECENT_ACTION_TEXTS[action] : undefined
 }
 
-/** Names of the devices from which a file can come. Some apps put a name in front: "VEMLO_ANDROID". */
+/**
+ * Maps the source of a file, as the service names it, to the name of the device that users see. Some sources begin with
+ * the name of an app: "VEMLO_ANDROID" is the app "VEMLO" on an Android device.
+ */
 const FILE_SOURCE_DEVICE_NAMES: Readonly<Record<string, string>> = {
   ANDROID: 'Android',
   IPHONE: 'iPhone',

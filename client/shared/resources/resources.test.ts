@@ -29,7 +29,7 @@ it('a user stays in the group of an A/B test that has ended, but no longer gets 
   expect([getResourceData('ended', map), getResourceConfig('ended', map)]).toEqual([[], null])
 })
 
-it('the settings of an A/B test come before those of a plain group', () => {
+it('a setting from an A/B test is used instead of the same setting without a test', () => {
   expect(getResourceConfig('both', map)?.[0]?.from).toBe('test')
   expect(getGreyResourceConfig('both', map)?.[0]?.from).toBe('grey')
   expect(
@@ -37,7 +37,7 @@ it('the settings of an A/B test come before those of a plain group', () => {
   ).toEqual([true, false, false, false, false])
 })
 
-it("lists the user's A/B tests in one analytics tag, and the settings without a test in another one", () => {
+it("analytics gets the user's A/B tests as one text, and settings from outside these tests as another", () => {
   expect([getAbLogType(map), getGreyScaleLogType(map)]).toEqual(['@12_3@12_3@', '@both@sug_search@'])
   expect([getAbLogType(null), getGreyScaleLogType({})]).toEqual(['', ''])
 })

@@ -22,7 +22,10 @@ const logger = devLogger('pryx-utils')
 const SLOT = '__vemlo_perf_mark'
 const shared = globalThis as { [SLOT]?: PerfRecorder; document?: unknown; process?: unknown }
 
-/** Steps of the start. All scripts of a page, or all modules of a process, write into the same list. */
+/**
+ * Records when each step of the client's start took place. All scripts of a page, or all modules of a process, write
+ * into the same list.
+ */
 export const perfMark: PerfRecorder = shared[SLOT] ?? createRecorder()
 shared[SLOT] = perfMark
 
@@ -65,8 +68,8 @@ class PerfMarkStore {
   }
 
   /**
-   * Returns when the step with this name took place. Each process adds a list of its steps. If several lists contain
-   * the name, the list that was added first counts, with its latest time.
+   * Returns when a step of the client's start took place. If several processes have recorded this step, the process
+   * that reported first counts. If that process has recorded the step more than once, the last time counts.
    */
   findEntry(name: string): PerfMark | undefined {
     for (const [, marks] of this.entries) {

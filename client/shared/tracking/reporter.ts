@@ -60,7 +60,10 @@ export class Reporter {
   private sampling: Sampling | undefined
   private isReady = false
   private queue: MonitorRecord[] = []
-  /** Counts equal errors in one record. The key contains the fields in which they are equal. */
+  /**
+   * Errors that wait to be sent. Equal errors share one record, which contains their number. The key consists of the
+   * fields that must be equal.
+   */
   private errors = new Map<string, MonitorRecord>()
   private timer: ReturnType<typeof setTimeout> | undefined
   private session = { id: crypto.randomUUID() as string, begin: Date.now() }

@@ -39,8 +39,8 @@ export interface SysStats extends LatestSysStats {
 export type PageProcess = AppMetric
 
 /**
- * The client offers to create a shortcut if no file on the user's desktop starts it. It then also reports which
- * shortcuts are already on the desktop.
+ * Describes the shortcuts on the user's desktop. If none of them starts the client, the client offers to create one,
+ * and reports this description.
  */
 export interface ShortcutOffer {
   readonly nodes: readonly string[]

@@ -168,7 +168,7 @@ describe('sending monitoring records', () => {
     expect(http.logs()).toMatchObject([{ category: 100 }])
   })
 
-  it('sends little when there are many errors, and leaves out unreadable records', async () => {
+  it('sends less than 60 kB for 2000 errors, and leaves out records that cannot be read', async () => {
     const { http, reporter, start } = begin({ hide: line => line.replaceAll('S1', '***') })
     start()
     for (let n = 0; n < 1000; n++) {
@@ -249,7 +249,7 @@ describe('sending monitoring records', () => {
     { version: '2.3.21', range: ['2.3.21', ''], fits: true },
     { version: '2.3.21', range: '2.3.21', fits: false },
     { version: '', range: ['2.0.0', '2.9.9'], fits: false },
-  ])('whether rates for the versions $range apply to "$version": $fits', ({ version, range, fits }) => {
+  ])('version "$version" gets the sampling rates for $range: $fits', ({ version, range, fits }) => {
     expect(matchSdkVersion(version, range)).toBe(fits)
   })
 

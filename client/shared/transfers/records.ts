@@ -43,7 +43,7 @@ export interface TaskRecord {
   /** Bytes a second, measured. */
   readonly instSpeed: number
   readonly avgSpeed: number
-  /** An extra speed that was not measured. Always 0, since the client shows only measured speeds. */
+  /** Always 0, since the client adds nothing to the speed that it has measured. */
   readonly randSpeed: 0
   /** Seconds. */
   readonly remainDownloadTime?: number
@@ -67,7 +67,10 @@ export interface TaskRecord {
   readonly workingNum?: number
   readonly pauseNum?: number
   readonly errorNum?: number
-  /** Temporary files and the like, which are left out of an upload: how many, and the first of them. */
+  /**
+   * How many files and folders were left out of an upload because they are temporary or similar. `ignoredNames`
+   * contains the first of their names.
+   */
   readonly ignoredNum?: number
   readonly ignoredNames?: readonly string[]
   /** How many links were left out because they lead out of the folder. `linkNames` contains the first of them. */

@@ -6,7 +6,7 @@ import { openSources, type ReceivedFileEntry } from '../../api/received-files.ts
 import { bridge } from '../../foundation/bridge.ts'
 import type { ShownNotice } from './notice-types.ts'
 
-/** The content of the window. */
+/** What the notification window shows: a notice and, if the notice is about received files, these files. */
 export interface NoticeView {
   readonly notice: ShownNotice
   /** What other devices have sent while this window was open. Empty if the notice isn't about received files. */

@@ -26,7 +26,7 @@ const CRUMB_SPACE = 16
 
 interface FileTableProps {
   readonly tree: FileTree
-  /** The chosen files, by their numbers in the resource. */
+  /** The numbers of the files that the user has chosen. Each file in a torrent or link has its own number. */
   readonly chosen: ReadonlySet<number>
   readonly onChange: (chosen: ReadonlySet<number>) => void
 }

@@ -68,8 +68,8 @@ export function saveErrorText(error: any, isSVip: boolean): string {
   const texts = Object.hasOwn(TEXTS, String(code)) ? TEXTS[code] : undefined
   if (texts) return (isSVip && texts[1]) || texts[0]
   if (error instanceof ParseTaskError) return error.message
-  // For an error that isn't in `TEXTS`, show a general message. Only the error of a request that got no answer contains
-  // a text for users.
+  // If a request got no answer, its error contains a text for users, which is shown. For all remaining errors, show a
+  // general message.
   return (code === 'NET_ERROR' && error.tips) || '保存失败'
 }
 

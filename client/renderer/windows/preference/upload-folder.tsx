@@ -14,7 +14,8 @@ export function UploadFolder() {
   const { uid, isLogin } = useSelector(state => state.user)
   const { where, enable } = useSelector(state => uploadPositionOf(state.preference, uid))
   const [picking, setPicking] = useState<'open' | 'closed'>()
-  // The top folder always exists, so don't check it. The service can't check any folder before somebody has signed in.
+  // Ask the service whether the folder still exists. This is possible only after sign-in. The top folder needs no
+  // check, since it always exists.
   const isThere = useChecked(where, async () => !isLogin || where.length === 0 || checkUploadPosition(where))
 
   return (

@@ -70,7 +70,10 @@ export interface ListDescription {
    * case, a message has shown the reason.
    */
   readonly gather?: (rows: readonly DriveFile[]) => Promise<readonly DriveFile[] | undefined>
-  /** Operations that replace the ones that all lists share. */
+  /**
+   * Operations that work differently in this list. Here they are used instead of the usual operations with the same
+   * names.
+   */
   readonly operations?: Operations
   /** True for a list that goes back in time without an end. "Select all" then selects only the loaded rows. */
   readonly isEndless?: boolean

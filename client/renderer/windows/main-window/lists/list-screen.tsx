@@ -13,7 +13,7 @@ import { allFiles, listDescriptions } from './list-descriptions.tsx'
 import { useFileList } from './use-file-list.ts'
 import { FileListView } from './views/file-list-view.tsx'
 
-/** The screen of every address below "/list" whose list is one of `listDescriptions`. */
+/** Shows a list of files. The address says which one: "/list/video", for example, is the list of all videos. */
 export function ListScreen() {
   const { pathname } = useLocation()
   return <ListOf description={listDescriptions[listTypeFromPath(pathname)] ?? allFiles} />

@@ -21,7 +21,8 @@ async function showFinished(kind: TransferKind, { fid, bizParams }: NoticeOpenRe
     openTask(task, 'notice')
     return
   }
-  // The lists of uploads and downloads don't contain the files of a folder. So ask the service for the file.
+  // The list of finished tasks contains a transferred folder, but not the single files in it. If the notice is about
+  // such a file, ask the service for it.
   const record = fid ? await fetchFileInfo(fid).catch(() => undefined) : undefined
   if (record && canPreview(record)) await dispatch.preview.open({ record, fileListSource: 'notice' })
   else showTasks(kind, 'complete')

@@ -29,7 +29,10 @@ const levelList: readonly string[] = [
 const LOWEST_LEVEL = 3
 /** Prompts that follow an action of the user, and so have no daily limit. */
 const whiteList: readonly string[] = ['share_list', 'backup_sniffing']
-/** Prompts about promotions of the service. Each promotion is counted separately, for each user. */
+/**
+ * Prompts about promotions of the service. The client counts how often each user has seen each promotion, since a
+ * promotion can have a limit of its own.
+ */
 const uidRosterList: readonly string[] = ['activity']
 
 const SHOWS_A_DAY = 3

@@ -45,7 +45,8 @@ function trackFilter({ q_plat, ex_cat }: RecentQuery, qcat: string): void {
 }
 
 /**
- * The page with the user's latest actions on files, called records. Above them are common folders and series of videos.
+ * The page with the user's latest actions on files, called records. Above the records are the folders in which the user
+ * works most, and series of videos.
  */
 export function RecentHome() {
   const [query, setQuery] = useState(startQuery)

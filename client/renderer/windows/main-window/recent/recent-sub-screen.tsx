@@ -20,7 +20,7 @@ import { TimelineView } from '../pictures-by-date/timeline-view.tsx'
 import { DropSection } from '../uploads/drop-section.tsx'
 import './recent-sub-screen.css'
 
-/** Describes the open series for analytics. */
+/** Describes the open series of videos for analytics. */
 function aboutSeries() {
   const { lastPath } = getRecentSubRequest(currentPath())
   const series = store.getState().recent.recent_series.seriesList.find(({ id }) => id === lastPath)
@@ -60,7 +60,10 @@ const recordPictures: ListDescription = {
   renderEmpty: () => <EmptyUploadList picture={getEmptyPicture('image')} />,
 }
 
-/** Shows the files of an entry, a folder or a series that the user has opened on the recent page. */
+/**
+ * Opens from the recent page. It lists the files of a folder, of a series of videos, or of an earlier action, such as
+ * an upload.
+ */
 export function RecentSubScreen() {
   const { pathname } = useLocation()
   const { pathSnippets, subRequestType } = getRecentSubRequest(pathname)

@@ -41,7 +41,8 @@ function toggleGroup(row: RecentRow): void {
   const { openRowKeys = [], selectedRowKeys } = store.getState().file.recent
   const isOpen = openRowKeys.includes(row.rowId)
   const parts = partIdsOf(row)
-  // Folding the group hides its files. If only some of them are selected, deselect them.
+  // Folding the group hides its files. If only some of them are selected, deselect them, since the user would no longer
+  // see that they are selected.
   const isPartly = isOpen && !parts.every(key => selectedRowKeys.includes(key))
   dispatch.file.changeListFile({
     listType: 'recent',

@@ -28,7 +28,7 @@ it.each([
   expect(getNoticeStatusText(task, true)).toEqual({ statusStr, statusClassName })
 })
 
-it('lists running tasks first, and finished tasks for five seconds', () => {
+it('the cards show running tasks before all others, and remove a finished task after five seconds', () => {
   expect(ids(runningFirst([task('a', READY), task('b', PAUSE), task('c', RUNNING)]))).toBe('cab')
   const now = 1e6
   const finished = [

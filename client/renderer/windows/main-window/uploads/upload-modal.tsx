@@ -126,8 +126,8 @@ function useStillThere(where: readonly { readonly fid: string }[], visible: bool
       isCurrent = false
     }
   }, [where, visible])
-  // `gone` is the upload folder that was found to be missing. If the user has set another folder since then, that one
-  // counts as present until it has been checked.
+  // `gone` is the last folder that a check has found missing. A folder that has not been checked yet counts as
+  // existing.
   return gone !== where
 }
 

@@ -46,7 +46,10 @@ export function SearchedName({ record }: NameProps) {
   )
 }
 
-/** Marks a folder of the drive that has changed. Some folders also have a tip that says what they contain. */
+/**
+ * Shown beside a folder's name: a mark if files in the folder have changed, and for some folders a text that says what
+ * they contain.
+ */
 export function AllFilesMark({ record }: NameProps) {
   const isChanged = useSelector(({ file }) => file.all.recentUpdateFolders?.includes(record.fid) ?? false)
   const tip = useSelector(({ tips }) => tips.file_tips[record.fid])

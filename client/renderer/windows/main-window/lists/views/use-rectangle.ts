@@ -90,7 +90,8 @@ export function useRectangle(box: RefObject<HTMLElement | null>, options: Rectan
       }
 
       function move(event: PointerEvent): void {
-        // Check the button, since no event reports that it was released outside of the window.
+        // If the user releases the mouse button outside of the window, no event reports it. So check with each movement
+        // whether the button is still pressed.
         if (event.buttons & PRIMARY_BUTTON) reach(event)
         else stop()
       }
@@ -111,7 +112,8 @@ export function useRectangle(box: RefObject<HTMLElement | null>, options: Rectan
       /** Draws the last position, since the user may release the pointer before any of its moves was drawn. */
       function release(event: PointerEvent): void {
         reach(event)
-        // Cancel the requested frame first: `draw` may request another one, and `stop` cancels only the last.
+        // Cancel the frame that is already requested. `draw` may request another one and store its id in `frame`. Then
+        // `stop` could no longer cancel the earlier one.
         cancelAnimationFrame(frame)
         if (drawn) draw()
         stop()
