@@ -6,8 +6,8 @@ interface Offer {
   readonly entry?: string
   readonly hopeTab?: string | undefined
   /**
-   * Why an action of the user has failed, for example because the drive is full. The user sees this text together with
-   * the offer.
+   * The reason why an action of the user has failed, for example that the drive is full. The main window shows this
+   * text when it offers a membership.
    */
   readonly reason?: string
 }

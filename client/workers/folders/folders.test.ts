@@ -213,7 +213,8 @@ describe('watching a folder', () => {
     try {
       await expect.poll(() => seen.unreadable).toMatchObject([{ code: 'ENAMETOOLONG' }])
     } finally {
-      // The test's clean-up can't remove a folder this deep, so the folder is moved out again.
+      // In its new place, the folder has paths that are too long for `rmSync`, which deletes all files after the test.
+      // So the folder goes back to its old place.
       renameSync(within, elsewhere)
     }
   })

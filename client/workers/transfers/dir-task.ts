@@ -168,7 +168,10 @@ export abstract class DirTask extends BaseTask {
     return task
   }
 
-  /** Called when a child has changed its status. A child that has ended is kept only in the database. */
+  /**
+   * Called when a child has changed its status. If the child has finished or failed, it is removed from memory, and
+   * only its record in the database is kept.
+   */
   private followChild(task: FileTask): void {
     const { database } = this.context
     if (task.status === ETaskStatus.FINISH) {
@@ -194,8 +197,8 @@ export abstract class DirTask extends BaseTask {
   }
 
   /**
-   * Checks whether all other children would fail for the same reason. If so, ends the folder task. No other child
-   * begins until this is known.
+   * Called when a child has failed. If all other children would fail for the same reason, ends the folder task. No
+   * other child begins until this is known.
    */
   private async stopFor(error: BizError): Promise<void> {
     this.undecidedFailures++
@@ -254,8 +257,8 @@ export abstract class DirTask extends BaseTask {
   }
 
   /**
-   * The least number of files that the listing will still add. Without it, a slow listing would make the folder look
-   * complete again and again.
+   * While the folder is being listed, at least this many children will still be added. Without this number, the
+   * progress would reach 100 % whenever all children added so far are finished.
    */
   protected countUnlisted(): number {
     return this.foundNum

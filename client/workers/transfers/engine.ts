@@ -107,8 +107,8 @@ export class TransferEngine {
     if (!Object.hasOwn(table, name)) {
       throw new BizError({ name: 'TRANSFER_UNKNOWN', message: `The engine has no command "${name}"` })
     }
-    // Commands may apply to all tasks, so they wait until all are restored. Only the command "join" doesn't wait, since
-    // it returns the newest tasks at once.
+    // A command may apply to any task, so it waits until all tasks are restored. Only "join" doesn't wait: a page that
+    // starts shows the newest tasks at once, and gets all others later.
     if (this.restored && name !== 'join') await this.restored
     const handler = (table as Record<string, unknown>)[name] as (
       request: unknown,
@@ -262,8 +262,8 @@ function lockTasks(databaseFile: string): () => void {
   const owner = `${databaseFile}.owner`
   const unlock = lockFile(`${databaseFile}.lock`)
   if (unlock) {
-    // From this file, other clients read which process works with the transfers. On a full disk the file can't be
-    // written, but the transfers can still be shown.
+    // This file contains the id of the process that works with the transfers. Only the error message of a second client
+    // needs it. So the engine starts even if the file can't be written, for example on a full disk.
     try {
       writeFileSync(`${owner}.new`, String(process.pid), { mode: 0o600 })
       // The file gets its final name only when it is complete. Otherwise a client that starts at the same moment could

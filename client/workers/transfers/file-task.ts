@@ -8,7 +8,7 @@ import type { Attempt, ByteThreads } from './bytes/types.ts'
 import type { TaskDatabase } from './task-database.ts'
 import type { TaskReporter } from './task-reports.ts'
 
-/** What an engine gives to each of its tasks, for example the threads that transfer bytes and the database. */
+/** What an engine gives to each of its tasks, for example the database, and the threads that transfer bytes. */
 export interface TaskContext {
   readonly bytes: ByteThreads
   readonly database: TaskDatabase

@@ -115,7 +115,10 @@ export class TaskDatabase {
     })
   }
 
-  /** Adds files to the end of the waiting list. Files from the list `found` move there. */
+  /**
+   * Adds files to the end of a list, which is the waiting list by default. A file that is already in another list is
+   * moved from there.
+   */
   addChildren(pid: string, records: readonly StoredTask[], list: ChildList = ChildList.raw): Promise<void> {
     return this.write(() => {
       for (const record of records) {
@@ -162,7 +165,8 @@ export class TaskDatabase {
 
   /**
    * Moves the first waiting children to the active list, and returns them. Returns undefined while the disk refuses
-   * writes. Otherwise the same children would be taken again, and transferred twice.
+   * writes, because this move can't be stored. The next call would then return the same children again, and they would
+   * be transferred twice.
    */
   takeChildren(pid: string, count: number): StoredTask[] | undefined {
     const taken = this.children(pid, ChildList.raw, 0, count)

@@ -225,8 +225,8 @@ export class BackupManager implements BackupHost {
    * returns only if they switch it on again in the office program.
    */
   private async openOffice(isWanted: boolean): Promise<OfficeDirTask | undefined> {
-    // Backups are restored when a page sends "joinBackups", which it does only for users who may make backups. For all
-    // other users, no folder for office documents is created.
+    // Backups are restored only for users who may make backups. So the client creates the folder for office documents
+    // only after backups have been restored.
     await this.restoring
     const find = () => this.tasks.values().find(task => task instanceof OfficeDirTask)
     const { preference, officeFolder: dirPath } = this.surroundings

@@ -31,7 +31,7 @@ export function reportLostFolders(content: unknown): void {
 
 interface RestoreTimes {
   readonly startedAt: number
-  /** When the list of backed-up folders had arrived from the service. */
+  /** The time at which the list of backed-up folders arrived from the service. */
   readonly fetchedAt: number
 }
 

@@ -196,8 +196,8 @@ export class FileLedger {
   forgetBegun(key: string): boolean {
     const { op, initFinish, interrupted, createTime } = this.begun.get(key) ?? {}
     const isOld = createTime && Date.now() - createTime > REMEMBERED_MS
-    // The file may come back with other content, but with the same size and time. Only the record of its unfinished
-    // upload then shows that it must be uploaded again.
+    // The file may come back with new content, but with its old size and time. The service would then answer that the
+    // drive already has the file, and only this record makes the client upload it all the same.
     if (!isOld && (op === 'touch' || initFinish || interrupted)) return false
     return this.begun.delete(key)
   }
@@ -296,9 +296,9 @@ export class FileLedger {
 }
 
 /**
- * Whether a file may have new content, though its size and modification time are the same. Some programs, such as those
- * for encrypted containers, don't change the modification time when they write. The change time (`ctimeMs`) is then
- * later than before. If it is earlier, another file has taken this path, for example after a folder was renamed.
+ * Whether a file may have new content, though its size and modification time are the same. Its change time (`ctimeMs`)
+ * then differs. It is later if a program has written to the file and kept the modification time, as programs for
+ * encrypted containers do. It is earlier if another file has taken this path, for example after a folder was renamed.
  */
 export function wasTouched(
   known: Pick<KnownFile, 'ctimeMs' | 'isVague' | 'ino'> | undefined,

@@ -67,7 +67,7 @@ function begin(...keys: string[]) {
   return { work, find, folder }
 }
 
-it('while the drive is full, tries a single file now and then, even if another file is paused', async () => {
+it('tries one file at a time while the drive is full, and never waits for a file that the user has paused', async () => {
   refusal = { why: 'space', error: new BizError({ code: 32003 }) }
   const { work } = begin('a', 'b', 'c')
   work.pauseOne('a')
@@ -117,7 +117,8 @@ it('uploads a changed file again, even if it has its old size and time', async (
   work.ledger.known.set('a', { ...inDrive, id: '1', fid: '', finishTime: 1 })
   const file = { ...inDrive, key: 'a', birthtimeMs: 0 }
   work.ledger.accept([{ ...file, size: 2, ctimeMs: 3.5 }])
-  // An older file has taken the same path, as after renaming a folder.
+  // A file with an earlier change time has taken the same path. This happens when a folder is replaced by an older
+  // folder of the same name.
   work.ledger.accept([{ ...file, ctimeMs: 1.5 }])
   folder.pace = 'running'
   work.planStep()

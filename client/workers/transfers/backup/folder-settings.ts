@@ -35,8 +35,8 @@ export function folderSetting(
   const fileTypes = setting.fileTypes ?? backupFileTypeConfig.getDefault(type)
   const rules = folderRules(type, fileTypes, ownFolders)
   return {
-    // These two kinds are always on here. Folders that the user has chosen have no switch, and office documents have
-    // theirs in the office program.
+    // Folders that the user has chosen have no switch, so they are always backed up. The backup of office documents is
+    // switched on and off in the office program, so it always counts as on here.
     enable: type === 'specify' || type === 'office' || enable,
     extFilter: rules.extFilter,
     rules: { ...rules, leftOut: clientFilters },

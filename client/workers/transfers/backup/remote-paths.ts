@@ -9,8 +9,8 @@ export class RemotePaths {
   private readonly folders = new Map<string, string>()
 
   /**
-   * Reserves a path in the drive for this file. If another file has the path already and `isThere` returns true for it,
-   * returns that file.
+   * Reserves the path that this file gets in the drive. If another file already has this path, returns that other file.
+   * But if `isThere` returns false for the other file, it no longer exists, and this file takes over the path.
    */
   claim(key: string, isThere: (key: string) => boolean): string | undefined {
     const path = this.toRemote(key)

@@ -24,7 +24,7 @@ export const KNOWN_COLUMNS = [
   'dirFid',
 ]
 
-/** The fields about the folder in the rows of its files. */
+/** Describes the backed-up folder to which a file belongs. `toFileRow` needs it for the file's row in the database. */
 export interface RowFolder {
   /** The path of the backed-up folder on this computer. */
   readonly root: string

@@ -37,8 +37,8 @@ export class Setbacks {
   private spaceTimer: ReturnType<typeof setTimeout> | undefined
   private spaceWait = 0
   /**
-   * The last pause after the drive was full. An upload of a small file doesn't reset it, since the next big file may be
-   * refused again.
+   * How long the client waited when the drive was full the last time. The next wait is longer. The upload of a small
+   * file doesn't reset this time, since the next big file may be refused again.
    */
   private lastSpaceWait = 0
 
@@ -51,7 +51,10 @@ export class Setbacks {
     return this.networkTimer !== undefined || this.spaceTimer !== undefined
   }
 
-  /** True after the drive was full. Then only one file is tried. */
+  /**
+   * True after the service has refused a file because the drive was full. Until an upload succeeds, the client tries
+   * only one file at a time, to find out whether there is space again.
+   */
   get isProbing(): boolean {
     return this.spaceWait > 0
   }

@@ -82,7 +82,7 @@ describe('the schedule of a backup', () => {
     schedule.close()
   })
 
-  it('replaces the schedule only if its mode has changed, or a time that this mode uses', () => {
+  it('keeps a schedule with intervals if only the hours for daily uploads change, and replaces it if the interval or the mode changes', () => {
     const { schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...office }, 12)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...night })).toBe(true)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 3 }, ...office })).toBe(false)

@@ -58,8 +58,8 @@ export async function findChosenFolder(
 }
 
 /**
- * Throws if the disk doesn't answer. A separate thread asks the disk, since the disk may block that thread. It asks for
- * a name that doesn't exist: for a known name, the system could answer from its memory.
+ * Throws if the disk doesn't answer. Such a disk blocks every thread that uses it, so a separate thread asks for a file
+ * on the disk. The file's name is random: for a known name, the system could answer from its memory, without the disk.
  */
 export async function awaitDisk(bytes: ByteThreads, folder: string): Promise<void> {
   await bytes.lookAt(join(folder, randomUUID())).catch(error => {

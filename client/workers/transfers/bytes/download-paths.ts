@@ -29,7 +29,8 @@ export function geneTempDownloadPath(path: string, taskId: string): string {
   if (!suffix) console.warn('[geneTempDownloadPath] 没有任务id，生成')
   const full = appendNameSuffix(path, suffix) + EXTENSION
   if (Buffer.byteLength(basename(full)) <= MOST_NAME_BYTES) return full
-  // With the temporary ending, the name would be too long, so its end is cut off.
+  // The name of the temporary file would be too long for the disk. So the last characters of the file's own name are
+  // left out.
   const room = MOST_NAME_BYTES - Buffer.byteLength(`-${suffix}${EXTENSION}`)
   return join(dirname(path), `${cut(basename(path), room)}-${suffix}${EXTENSION}`)
 }

@@ -237,8 +237,8 @@ export class DownloadStarter {
       return { fileSize, version: '' }
     }
     if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
-    // The error may come from a proxy, although the file hasn't changed. So request a new link: with it, the drive also
-    // states the file's size.
+    // The error may come from a proxy, although the file hasn't changed. The drive sends the file's size with each new
+    // link. So request one, and check whether the server behind it has a file of this size.
     this.url = ''
     const remote = await this.probe()
     if (remote.fileSize !== (this.statedSize ?? remote.fileSize)) return undefined

@@ -65,7 +65,10 @@ export async function prepareDownload(port: FilePort, order: PrepareOrder): Prom
   })
 }
 
-/** Fetches a range with one request. If the request fails, the bytes written so far have been reported. */
+/**
+ * Fetches a range of the file with one request. If the request fails, an event has already reported how many bytes were
+ * written, so that the next attempt can continue after them.
+ */
 export function fetchRange(
   port: FilePort,
   paths: Paths,
@@ -81,7 +84,8 @@ export async function fetchSmall(
   order: FetchSmallOrder,
   work: Work<FetchState>,
 ): Promise<FetchState & { path: string | null }> {
-  // The folder stays open until the file has its final name. Other small files in this folder use it, too.
+  // Keeps the folder open until the file has its final name. Other small files that are saved there meanwhile then
+  // don't need to open the folder again.
   return inFolderOf(order, () => fetchIntoFolder(port, paths, order, work))
 }
 
@@ -343,8 +347,8 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /**
- * Creates an empty temporary file. Throws if the file should already contain bytes of an earlier attempt (`needed`),
- * since these are lost.
+ * Creates an empty temporary file. `needed` is the number of bytes that an earlier attempt has saved. If there are any,
+ * they were lost with the old temporary file, so this function throws.
  */
 async function create(port: FilePort, order: Place, needed: number): Promise<PortFile> {
   if (needed > 0) throw lost(order.tempPath)

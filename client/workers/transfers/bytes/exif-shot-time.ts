@@ -37,7 +37,7 @@ export function parseExifTime(text: string | undefined): number | undefined {
   return Number.isNaN(time) ? undefined : time
 }
 
-/** JPEG files are segments; one of them holds the tags, as a TIFF file of its own. */
+/** A JPEG file consists of segments. One of these segments contains the photo's tags, in the format of a TIFF file. */
 function findShotTime(bytes: Buffer): string | undefined {
   if (bytes.length < 4 || bytes.readUInt16BE(0) !== 0xffd8) return undefined
   for (let at = 2; at + 10 < bytes.length && bytes[at] === 0xff; at += 2 + bytes.readUInt16BE(at + 2)) {

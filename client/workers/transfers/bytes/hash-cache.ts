@@ -16,8 +16,9 @@ interface State {
 }
 
 /**
- * How many states of the hashes are stored. With one for each part, a file of 100 GB would need more space than the
- * file itself. Missing states are computed again.
+ * An unfinished upload is stored with at most this many hash states, from which hashing can continue later. A very
+ * large file has thousands of parts, and one state for each part would take too much space. States that were not stored
+ * are computed again from the file.
  */
 const MOST_STORED = 500
 

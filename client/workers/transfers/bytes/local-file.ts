@@ -63,8 +63,8 @@ export async function openFilePort(source: FilePortSource | undefined): Promise<
 const ENTRIES_AT_ONCE = 64
 
 /**
- * Returns a number that stands for the disk of a file. All files in a folder have the same number. So if the disk
- * doesn't answer for one of them, the others aren't tried.
+ * Returns a number that is the same for all files in a folder. If the disk doesn't answer for one file, the client
+ * remembers the file's number, and tries no other file with this number until the disk answers.
  */
 export function diskOf(path: string): number {
   let number = 1

@@ -59,7 +59,7 @@ export interface ByteOrders {
    */
   lookAt: { args: { path: string; within: string | undefined }; event: never; result: FileLook }
   readShotTime: { args: { path: string }; event: never; result: number | undefined }
-  /** The folder's entries come as events. */
+  /** Lists the entries of a folder. Each event contains the next few entries. */
   readFolder: { args: { path: string; within: string }; event: FolderEntry[]; result: null }
 }
 

@@ -115,7 +115,10 @@ function isStream(body: string | Uint8Array | AsyncIterable<Uint8Array>): body i
   return typeof body !== 'string' && Symbol.asyncIterator in body
 }
 
-/** The text of an answer that is known to be short. */
+/**
+ * Reads an answer as text. The whole text is kept in memory, so limit it with `most` (in bytes) if the answer may be
+ * long.
+ */
 export async function textOf({ stream }: Pick<TransferAnswer, 'stream'>, most = Infinity): Promise<string> {
   const chunks: Uint8Array[] = []
   let length = 0

@@ -112,8 +112,8 @@ export class UploadStarter {
     })
     const reportHash = this.updateUploadHash(hashes)
     const parts = sendParts.catch(async error => {
-      // The storage doesn't know this upload, perhaps because the drive already has the same content. In that case, the
-      // service says so when it answers the message with the file's hashes. So wait for that answer.
+      // The storage doesn't know this upload, perhaps because the drive already has the same content. Only the service
+      // can confirm that, after it has received the file's hashes. So wait for its answer.
       if (error.code === 'NoSuchUpload' && this.isHashReported) await reportHash
       throw error
     })

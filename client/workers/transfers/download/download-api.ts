@@ -109,7 +109,8 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
       if (job.download_url) break
       throw new BizError({ tips: '没有可下载文件', level: EErrorLevel.Level1 })
     }
-    // The first pauses are short, since the service lists most folders quickly.
+    // The client repeats this request until the service has listed the folder. The first pauses between the requests
+    // are short, since most lists are soon complete.
     await sleep(gap * Math.min(1, 0.2 * (index + 1)), undefined, { signal })
   }
   const options = { ...call(`${path}/export`), params: { task_id }, retry: 2, timeout: TIMEOUT_MS, signal }

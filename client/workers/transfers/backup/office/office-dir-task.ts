@@ -25,7 +25,8 @@ export class OfficeDirTask extends BackupDirTask {
    */
   private readonly former = new Map<string, KnownFile>()
   /**
-   * Copies are created and deleted one after the other. Otherwise a new copy could be deleted instead of the old one.
+   * The client deletes the copy of a document only if no newer copy has replaced it. A newer copy that arrives between
+   * this check and the deletion would be lost. So copies are created and deleted one after the other.
    */
   private readonly inTurn = openLanes(1)
 
@@ -42,7 +43,7 @@ export class OfficeDirTask extends BackupDirTask {
     await super.init()
   }
 
-  /** The version in the drive. */
+  /** Returns the version of this document that is in the drive. */
   lastBackup(path: string): KnownFile | undefined {
     const key = keyOf(path)
     return this.ledger.known.get(key) ?? this.former.get(key)
