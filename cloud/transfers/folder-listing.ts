@@ -13,7 +13,7 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
     for (const fid of folders) tree.need(uid, fid)
     return cloud.tasks.start(uid, KIND, () => ({
       folders,
-      // If this field is missing, clients report that the folders contain no files. They ignore the text in it.
+      // This field shows that the folders contain files. Clients only check whether it exists, and ignore its text.
       ...(folders.some(fid => holdsFile(uid, fid)) && { download_url: 'download/list/export' }),
     }))
   })
