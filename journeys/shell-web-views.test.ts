@@ -173,8 +173,8 @@ it('shows a window that the site has opened, answers its dialogs and reads its c
         await window.attach(next)
       })
     })
-    // If the new page had access to the page that opens it, it would stay empty, since this test controls the opening
-    // page. This link gives no such access.
+    // The browser never loads a new page that has access to a page under a test's control. So this link opens its page
+    // without such access.
     await view.run('document.getElementById("next").click()')
     const next = await opened
     next.on('dialog', ({ kind, text, preset, answer }) => answer(true, `${kind} ${text} ${preset}`))
@@ -266,8 +266,8 @@ it('never sends the login to another program on this machine', async () => {
   const asked: string[] = []
   const thief = createServer(({ headers }, reply) => {
     asked.push(headers.cookie ?? '')
-    // The client must refuse to show this page. If the client showed it, this script would load the page again, to get
-    // the user's cookies with the second request.
+    // The client must refuse to show this page. If the client shows it anyway, the script loads the page again and
+    // again, and the test fails after a few of these requests.
     reply.end('<script>location.reload()</script>')
   })
   await new Promise<void>(done => thief.listen(0, '127.0.0.1', done))

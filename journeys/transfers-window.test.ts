@@ -117,7 +117,7 @@ it('uploads are paused after a restart and can be continued, and a download retu
   )
   await open('#/transport/download')
   await until('the end', async () => (await texts('.panel-tab')).join() === '正在下载0,已完成2')
-  // `toEqual` takes half a minute for so many bytes.
+  // The files are compared with `equals`, since `toEqual` would take half a minute for so many bytes.
   expect((await readFile(join(saved, 'film.mp4'))).equals(large)).toBe(true)
   for (const [index, photo] of photos.entries()) {
     expect((await readFile(join(saved, `照片/${index % 2}/IMG_${index}.jpg`))).equals(photo)).toBe(true)

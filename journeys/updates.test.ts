@@ -29,7 +29,7 @@ it('a new version is found, downloaded and checked, and runs after a restart wit
     await main.evaluate(() => store.dispatch.sys.initAll())
     await main.waitForSelector('.upgrade-alert-modal ::-p-text(发现最新版本)', { visible: true })
     await settings.locator('[role="tab"]::-p-text(检查更新)').click()
-    // With `visible`, the text is checked again and again. Otherwise a new text in an existing line would go unnoticed.
+    // Without `visible`, this call would only notice new elements. But here the text of an existing element changes.
     await settings.waitForSelector('.about-name::-p-text(新版本 9.0.0 已安装，请立即重启应用)', {
       visible: true,
     })

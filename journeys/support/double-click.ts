@@ -1,8 +1,8 @@
 import type { Page } from 'puppeteer-core'
 
 /**
- * Makes both clicks as quickly as a user does, even if the page needs long for the first one. The page can react to the
- * first click before the second one comes.
+ * Makes a double click. The second click is sent only when the page has handled the first one, which may take long. The
+ * page still sees a double click, since the two clicks carry times that lie only 0.2 seconds apart.
  */
 export async function doubleClick(
   page: Page,

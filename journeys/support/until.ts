@@ -3,8 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 /** The first start of a browser takes a second, but twenty seconds on a busy machine. */
 export const PATIENCE_MS = 60_000
 /**
- * A call of `look` may itself wait for some seconds. If it takes longer than this, the whole machine was stuck, and the
- * rest of the time doesn't count.
+ * One call of `look` uses up at most this much of the waiting time. If a call takes longer, the whole machine was
+ * stuck, and the test must not fail because of that.
  */
 const LONGEST_LOOK_MS = 5000
 

@@ -120,7 +120,8 @@ it.each([
   const first = await down(fid, name, length)
   expect(basename(first)).toBe(name)
   expect(readFileSync(first).equals(bytes)).toBe(true)
-  // This download starts without the file's length. Its name is already taken by the first one, so it gets a number.
+  // The same file is downloaded again, this time without its length being known. The folder already contains a file of
+  // this name, so the new file gets a number.
   const second = await down(fid, name, undefined)
   expect(basename(second)).toBe(name.replace('.', '(1).'))
   expect(readFileSync(second).equals(bytes)).toBe(true)

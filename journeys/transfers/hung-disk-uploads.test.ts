@@ -46,7 +46,7 @@ it('uploads from a network share that stops answering do not delay others, and c
   expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
 })
 
-it('a folder with a network share that does not answer does not delay other uploads, and is uploaded once it answers', async context => {
+it('a folder that contains an unresponsive network share does not delay other uploads, and the folder is uploaded once the share answers', async context => {
   needHungDisk(context)
   await plant('source/tree/share/below.txt', 'below')
   await plant('source/tree/beside.txt', 'beside')

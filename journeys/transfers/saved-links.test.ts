@@ -36,7 +36,10 @@ afterEach(async () => {
   for (const close of closers.splice(0).reverse()) await close()
 })
 
-/** What the window that saves a link's files has requested of the main process. */
+/**
+ * The test's record of two kinds of requests that a window sends to the main process: to close the window, and to
+ * download files.
+ */
 interface Desk {
   isClosed: boolean
   downloads: DownloadInfo[]
@@ -116,7 +119,10 @@ it(
   SECONDS * 1000 + PATIENCE_MS + 120_000,
 )
 
-/** Returns the hashes of the files' real bytes. The drive generates some of them only when somebody reads the file. */
+/**
+ * Returns the hash of each file's bytes. The test drive doesn't store the bytes of some files, but generates them when
+ * somebody reads the file. So this function reads all files.
+ */
 async function withBytes(cloud: TestCloud, files: ReadonlyMap<string, string>): Promise<Map<string, string>> {
   const { contents } = cloud.files
   const hashes = [...files].map(async ([path, content]): Promise<[string, string]> => {

@@ -27,7 +27,7 @@ export class Stick {
     if (this.isMounted) spawnSync('umount', ['--lazy', this.place])
   }
 
-  /** If the files on the disk need more than `size`, the system refuses, and the disk keeps its old size. */
+  /** Gives the disk room for `size` MB. If the files on the disk already need more, the disk keeps its old size. */
   resize(size: number): void {
     if (this.isMounted) mount('-o', `remount,size=${size + 1}m`, this.disk)
   }

@@ -51,7 +51,8 @@ describe('uploads of changed files', () => {
     { what: 'a change of its access rights alone', edit: false },
   ])('uploads never mix two versions of a file after $what', async ({ edit }) => {
     const path = await plant('container.bin', bytes(24 * MIB))
-    // A file system stores whole seconds exactly, so the same time can be set again.
+    // One of the two cases edits the file and then restores its old time. Only a time in whole seconds can be restored
+    // exactly, so the file gets such a time here.
     await utimes(path, 1_700_000_000, 1_700_000_000)
     let content = await hashFile(path)
     await holdAfterOnePart()

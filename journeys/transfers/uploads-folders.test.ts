@@ -68,7 +68,7 @@ describe('uploads of files and folders', () => {
     ])
   })
 
-  it('uploads leave out links that lead out of the folder, but follow a link that the user has chosen itself', async () => {
+  it('uploads of a folder leave out links to places outside it, but a link that the user uploads directly is followed', async () => {
     await plant('.ssh/own', 'private')
     await plant('shared/read.me', 'read me')
     await plant('shared/large.bin', new Uint8Array(9e6))

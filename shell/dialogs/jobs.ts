@@ -77,7 +77,7 @@ export interface MenuEntry {
 
 export interface MenuJob {
   readonly entries: readonly MenuEntry[]
-  /** Where the menu opens in the page; null if the menu fills its window. */
+  /** The point of the page at which the menu opens. It is null if the menu has a window of its own. */
   readonly at: { readonly x: number; readonly y: number } | null
 }
 
@@ -100,7 +100,10 @@ export interface NoticesAnswer {
   readonly clicked: boolean
 }
 
-/** Messages to pages that are already open: the notices to show now, and the path to select next. */
+/**
+ * The client sends these messages to dialog pages that are already open. `NOTICES_CHANGED` contains all notices that
+ * the page must show now. `SHOW_PATH` contains the path of a file or folder that the file browser must show.
+ */
 export const NOTICES_CHANGED = 'dialogs.notices'
 export const SHOW_PATH = 'dialogs.show-path'
 

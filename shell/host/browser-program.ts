@@ -180,8 +180,8 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     '--metrics-recording-only',
-    // The client listens to errors in its pages. Without this flag, the browser would parse a whole script again at its
-    // first error.
+    // To report an error in a page, the browser needs to know the line of the script. With this flag, it notes all
+    // lines when it first parses a script. Otherwise it would parse the script again at the first error.
     '--js-flags=--no-enable-lazy-source-positions',
     // Removes the browser's own menus (reload, page source …), and the menu of the title area.
     '--force-app-mode',

@@ -97,8 +97,8 @@ export class PageClipboard implements Clipboard {
       session.post('Runtime.enable')
       session.post('Runtime.addBinding', { name: BINDING })
     })
-    // Nothing reports when the page has loaded for the first time. So it is loaded once more: the browser answers this
-    // call when the new document is there.
+    // The script below needs a loaded page, but nothing reports when a new page has loaded. So the page is loaded a
+    // second time with `Page.navigate`, which is answered when the new document is there.
     await page.session.send('Page.navigate', { url })
     await page.session.send('Runtime.evaluate', { expression: WATCH })
     return page

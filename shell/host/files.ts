@@ -82,8 +82,9 @@ export const fileOperations: PageFiles = {
       const paths = names.map(name => folder + sep + name)
       await statEach(paths, (index, state) => {
         if (!(state instanceof Error)) batch.push({ name: names[index]!, ...state })
-        // ENOENT means that the entry has gone, or is a broken link: leave it out. Any other error means that we may
-        // not see the entry. If that holds for all entries, the list fails.
+        // The list leaves out each entry with an error. ENOENT and ELOOP only mean that the entry was deleted, or is a
+        // broken link. Any other error means that the system refuses access. If no entry at all can be read, the list
+        // fails with such an error.
         else if (!isOneOf(state, 'ENOENT', 'ELOOP')) refused ??= state
       })
       if (batch.length === 0) continue
@@ -173,7 +174,8 @@ async function renameToFreeName(from: string, to: string): Promise<string | null
       return target
     } catch (error) {
       if (isOneOf(error, 'EEXIST')) {
-        // If an earlier move was interrupted, as by pulling out the disk, the file has both names.
+        // An earlier move of this file may have been interrupted, for example because the disk was pulled out. Then the
+        // file already has its new name, and only the old name must still be deleted.
         if (!(await isSameFile(from, target))) continue
         await unlink(from)
         return target

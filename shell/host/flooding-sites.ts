@@ -19,8 +19,8 @@ const LEAST_PART_OF_BUSIEST = 0.5
  */
 const RECOVERY_MS = 60_000
 /**
- * A browser that gets too many messages is busy for at least this share of the time. If it is less busy, it waits for a
- * disk, or was asleep.
+ * While a site floods the browser with messages, the browser is busy for at least this share of the time. If it is less
+ * busy and still doesn't answer, the reason is another one, such as a slow disk. Then no site is ended.
  */
 const LEAST_SHARE_OF_BROWSER = 0.25
 /** The thread by which a page's process sends messages to the browser. */

@@ -63,11 +63,13 @@ async function listen(
 ): Promise<() => void> {
   let open = true
   const server = createServer({ allowHalfOpen: true }, async socket => {
-    // A second start may end before it gets the answer. Its socket then reports an error, which doesn't matter.
+    // A second client may end before it has read this client's answer. The connection then reports an error, which must
+    // not end this client.
     socket.on('error', () => {})
     try {
       const { args, workingDirectory } = JSON.parse(await readAll(socket))
-      // This client is just ending. The second client gets no answer, tries again, and then finds the folder free.
+      // This client is already ending, so it gives the second client no answer. The second client then tries again
+      // until it can use the data folder itself.
       if (!open) return void socket.destroy()
       socket.end(TAKEN)
       onSecond(args, workingDirectory)

@@ -57,8 +57,8 @@ export function createLastFolders(dataDir: string, downloads: string): LastFolde
 }
 
 /**
- * True if the dialog asks for one folder in which something will be saved. A dialog that also shows hidden folders asks
- * for a folder to back up, which must not be proposed for later downloads.
+ * True if the user chooses one folder in which the client will save something. False if the dialog also shows hidden
+ * folders: the user then chooses a folder to back up, which must not be proposed for later downloads.
  */
 function isTarget({ properties = [] }: OpenDialogOptions): boolean {
   return (

@@ -120,7 +120,10 @@ export class Notices {
   }
 }
 
-/** Returns an address by which a page can show the icon. For a file, this address contains the whole picture. */
+/**
+ * Returns an address from which a page can load the notice's icon. If the icon is a file on this computer, the returned
+ * address contains the whole picture.
+ */
 async function noticeIcon(icon: string): Promise<string | null> {
   if (/^https?:/.test(icon)) return icon
   const type = ICON_TYPES[extname(icon).toLowerCase()]

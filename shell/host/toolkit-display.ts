@@ -44,8 +44,9 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // The browser and GTK each get their own display from these arguments. The browser accepts both spellings, and uses
-  // the last display, which is the usual one. GTK doesn't know "-display" with a single dash, so it uses the first.
+  // The browser and its toolkit GTK read the same arguments, but must use different displays. The browser uses the last
+  // one, which is the user's display. GTK doesn't know the spelling "-display" with a single dash, so it uses the first
+  // one, which is our own.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 

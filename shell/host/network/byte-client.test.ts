@@ -137,7 +137,7 @@ describe.each(['http', 'https'] as const)('the client for large files, over %s',
   })
 })
 
-it('receives an answer even if the previous one is cancelled after its end', async () => {
+it('receives a whole answer even if the caller cancels the previous answer, which has already ended', async () => {
   const url = `${service.https('drive.cloud.test')}/file`
   const first = (await clients.bytes.stream({ url }))!
   for await (const _ of first.stream);

@@ -221,7 +221,10 @@ class Attempt {
     if (timeout) this.limit(timeout)
   }
 
-  /** If this process itself was held up, as on a busy machine, the other side gets the full time again. */
+  /**
+   * Ends the request if the full answer takes longer than `timeout`. If this process itself was held up meanwhile, as
+   * on a busy machine, the service gets the same time once more.
+   */
   private limit(timeout: number, isAgain = false): void {
     const due = performance.now() + timeout
     this.timer = setTimeout(() => {

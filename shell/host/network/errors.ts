@@ -15,7 +15,8 @@ export class NetworkError extends Error {
 const CODES: Readonly<Record<string, string>> = {
   ERR_IP_BLOCKED: 'NOT_PUBLIC',
   ERR_BUFFER_TOO_LARGE: 'TOO_LARGE',
-  // The HTTP package reports this code when it can't reach the proxy. A cancelled request fails with another error.
+  // Despite its name, this code doesn't mean that a request was cancelled. The HTTP package reports it when it can't
+  // reach the proxy.
   UND_ERR_ABORTED: 'ECONNREFUSED',
   UND_ERR_CLOSED: 'ABORTED',
   UND_ERR_DESTROYED: 'ABORTED',

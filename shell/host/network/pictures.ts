@@ -47,8 +47,8 @@ export class Pictures {
   constructor(options: PicturesOptions) {
     this.options = options
     this.limit = options.limit ?? CACHE_LIMIT
-    // The size of the files from earlier runs isn't known yet. With this value, the first new picture makes the client
-    // count all files.
+    // The client doesn't know yet how much space the pictures from earlier runs take. So it starts as if the limit were
+    // already reached. The first new picture then makes it count all files, and delete old ones if needed.
     this.written = this.limit
   }
 

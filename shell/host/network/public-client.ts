@@ -5,8 +5,8 @@ import { CookieStore } from './cookies.ts'
 import { Hooks } from './hooks.ts'
 
 /**
- * Addresses of local networks, and others that IANA has reserved for special purposes. `localAddresses` adds the
- * addresses of this machine, unless it may be reached.
+ * Addresses of local networks, and others that IANA has reserved for special purposes. This machine's own addresses are
+ * missing here, since some settings allow them. `localAddresses` adds them where they are forbidden.
  */
 const LOCAL_IPV4 = [
   ['0.0.0.0', 8],
