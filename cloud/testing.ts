@@ -109,9 +109,12 @@ export interface TestCloud extends RunningCloud {
   steer: Caller
   /** The id of a client's device, in the form that requests contain. */
   jorv: string
-  /** Signed in as a new account, or as the one with this `uid`. */
+  /** Signs in as the user with this `uid`, or as a new user. The returned caller sends its requests as this user. */
   signIn(account?: UserChange & { uid?: string }): Caller & { uid: string }
-  /** Ends the cloud and starts it again on the same data. Callers and ports stay valid. */
+  /**
+   * Ends the cloud and starts it again with the same data and the same ports. Tests can go on sending requests as
+   * before.
+   */
   restart(): Promise<void>
 }
 

@@ -80,7 +80,7 @@ it('a guide for new users has a button that opens the page set by the service', 
   await until('its page', async () => (await hash()) === '#/list/doc')
 })
 
-it('invalid entries of the operator are left out, and the window still works', async () => {
+it('the main window leaves out invalid advertisements and guides that the service sends, and still works', async () => {
   const { main, cloud } = running
   const guide = { activity_key: 'memberGuide', key: 'odd', is_newpeople: '1', title: {}, subtitle_data: 'x' }
   giveResources(cloud, UID, {

@@ -85,7 +85,8 @@ it(`unpacks exactly the chosen files, whatever happens meanwhile (seed ${SEED})`
     await until('the end of the decompression', () => !cloud.cloud.tasks.isRunning(UID, 'unarchive'))
   }
   const found = new Map([...(await read('到')), ...(await read(OWN_FOLDER))])
-  // Leaves out target folders that are still empty.
+  // Some of the folders into which the test unpacks archives may have stayed empty. `wanted` doesn't contain them, so
+  // they are removed from `found` before the two are compared.
   for (const path of found.keys()) if (/^到\/\d\/$/.test(path)) found.delete(path)
   const hashes = [...wanted].map(([path, bytes]) => `${path} ${path.endsWith('/') ? '' : hashOf(bytes)}`)
   expect([...found].map(([path, hash]) => `${path} ${hash}`).sort()).toEqual(hashes.sort())

@@ -45,7 +45,8 @@ it('shows how many files a page offers, and saves all of them in the drive', asy
   await browser.locator('.finds-ball').click()
   await browser.waitForSelector('.finds-list')
   const names = await browser.$$eval('.finds-name', all => all.map(name => name.textContent))
-  // Names are shown as they are spelled. The last name contains a character that would otherwise reverse its end.
+  // The web page offers a video whose file name contains an invisible character. This character would make the end of
+  // the name appear backwards, so the list must show the name without it.
   expect(names).toEqual(['湖.pdf', '湖的声音', 'next.mp4'])
   await browser.locator('.finds-all').click()
   await until('the saves', async () => (await browser.$$('.finds-list em')).length === 3)

@@ -64,7 +64,8 @@ it('lists each visited page once, and forgets the pages that the user deletes', 
   await panel.locator('.search-item ::-p-text(shore)').hover()
   await panel.locator('.history-delete-btn').click()
   await until('one deleted visit', async () => (await names()).join() === '今天,lake')
-  // The second half of a double click hits the next row, which has moved up. This row must stay.
+  // The first click has deleted a row, and the next row has moved up to its place. If the user made a double click, the
+  // second click hits this next row, but must not delete it.
   await panel.$eval('.history-delete-btn', button =>
     button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })),
   )

@@ -143,7 +143,7 @@ it('the cashier reports only one page view to the monitoring, even when it was o
   await expect.poll(views).toHaveLength(1)
 })
 
-it('a user who pays after closing the cashier is a member when the window is used again', async () => {
+it('a user who closes the payment window and then pays on the phone is shown as a member when the main window gets the focus again', async () => {
   await cashier.open()
   const url = await cashier.scanned('至臻会员 连续包月')
   await cashier.close()

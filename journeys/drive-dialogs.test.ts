@@ -213,7 +213,8 @@ it('uploads a picture from the clipboard, even before the client knows the membe
   const size = await main.evaluate(async () => {
     const canvas = new OffscreenCanvas(900, 700)
     const pen = canvas.getContext('2d')!
-    // Noise can't be compressed, so the picture is too large for a single message.
+    // The test pastes a picture of random dots. Such a picture can't be compressed, so it is too large for a single
+    // message between two processes of the client.
     const noise = pen.createImageData(900, 700)
     for (let at = 0; at < noise.data.length; at++) noise.data[at] = (at * 2654435761) >>> 24 || 255
     pen.putImageData(noise, 0, 0)
@@ -251,7 +252,8 @@ it('restores an earlier version of a file', async () => {
     main.$eval('.list-row .td-size', (cell, size) => cell.textContent === size, size)
   await until('the size in the list', () => isShown('6B'))
 
-  // The list also shows the size of the restored version if the user closes the dialog before the service has answered.
+  // The user closes the dialog before the service has restored the older version. Even then, the list of files must
+  // show the size of this version in the end.
   await fault('revision/revert', { held: true }, 1)
   await main.locator('.list-row .filename-text').hover()
   await main.locator('.hoitem-history').click()

@@ -10,8 +10,8 @@ import { highlight, isIn } from './names.ts'
 type FirstRow = Pick<FileRow, 'fid' | 'file_name' | 'file_type'>
 
 /**
- * Returns a query for all folders, but only for the first files of each category. An index already has these files in
- * the order of `sort`, so the query is fast even in a large drive.
+ * Returns a query for files and folders in the order of `sort`. It finds all folders, but only a limited number of
+ * files of each category. An index already has the files in this order, so the query is fast even in a large drive.
  */
 function firstRows(sort: string, listed: string): string {
   const existing = 'SELECT * FROM files WHERE uid = ?1'
@@ -54,8 +54,9 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     const fids: string[] = []
     for (const row of db.all<FirstRow>(firstRows(sort, files.tree.listed()), uid, filesLeft)) {
       if (isWanted(row.file_name)) fids.push(row.fid)
-      // For each category, the query returns only a limited number of files. Once the search has read that many files,
-      // the next one in the order may be missing from the result, so the search ends.
+      // The query returns only the first files of each category. After this many files, the search may have seen all
+      // that the query returned of one category. The next file of this category would then be missing, so the search
+      // ends here.
       if (fids.length === end || (row.file_type === 1 && --filesLeft === 0)) break
     }
     if (fids.length < end) return undefined

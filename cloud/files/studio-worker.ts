@@ -67,7 +67,8 @@ async function work(job: StudioJob): Promise<void> {
     const small = shrink(picture, side)
     const isLarge = side > 500
     const jpeg = await encodePicture(small, isLarge ? 84 : 80)
-    // If the large version is smaller than the photo itself, its Exif data contains the width and height of the photo.
+    // If the large version has fewer pixels than the photo, it gets Exif data with the width and height of the photo.
+    // Browsers then report the size of the photo, not that of the smaller version.
     writeFileSync(`${file}.new`, isLarge && small.width < real.width ? noteSize(jpeg, small, real) : jpeg)
     renameSync(`${file}.new`, file)
   }

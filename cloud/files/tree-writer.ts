@@ -12,7 +12,10 @@ import { TreeReader } from './tree-reader.ts'
  * its file.
  */
 const NAMES = 100
-/** The indexes for listing files get this many new files at a time. */
+/**
+ * New files are added to the indexes for file lists in groups of this size. Adding each file by itself would take
+ * longer than the rest of its upload.
+ */
 const LISTS = 500
 
 const COLUMNS = [

@@ -14,7 +14,10 @@ const FILES_A_TURN = 16
  */
 const LOCKED_AT_ONCE = 16
 
-/** The file for an unpacked entry. The fingerprint is missing while the file is being written. */
+/**
+ * A new file for the bytes of one unpacked entry. Its size and hashes (`fingerprint`) are known only when it is
+ * complete.
+ */
 interface Draft {
   readonly draft: string
   readonly fingerprint?: Fingerprint
@@ -70,7 +73,7 @@ export async function takeOut<Result>(
     try {
       for (let node = left.pop(); node; node = left.pop()) {
         drafts.set(node.no, await write(archive.nodes[node.no - 1]!))
-        // Lets other requests run in between.
+        // After every few files, the unpacking pauses for a moment, so that the service can answer other requests.
         if (++turn % FILES_A_TURN === 0) await nextTurn()
         task.signal.throwIfAborted()
       }

@@ -304,8 +304,9 @@ export class CloudTasks {
   }
 
   /**
-   * Called whenever a client asks for the state of a task. A tester can set after how many of these requests the task
-   * ends, and how. This method counts the requests, and then ends the task.
+   * A tester can decide that a task succeeds, fails or pauses after clients have asked for its state a certain number
+   * of times. This method is called each time a client asks. It counts these requests, and ends the task after the last
+   * one.
    */
   private play(task_id: string): void {
     const played = this.played.get(task_id)
@@ -314,8 +315,8 @@ export class CloudTasks {
     const isOver = ++played.asked > played.polls
     const task = db.get<CloudTask>('SELECT * FROM cloud_tasks WHERE task_id = ?', task_id)!
     if (played.end === 'finish') {
-      // A finished task must have saved its files, which takes some time. So the saving begins one request early: this
-      // request still gets the answer "running", and the next one finds the task finished.
+      // A task is finished only when its files are in the drive, and saving them takes some time. So the saving begins
+      // while the client still gets the answer "running". When the client asks again, the task is finished.
       if (played.asked < played.polls) return
       db.onceStored(() => this.begin({ ...task, ends_at: 0 }))
     } else if (!isOver) return

@@ -183,7 +183,7 @@ describe('links to web servers', () => {
 })
 
 describe('magnet links and torrents', () => {
-  it('magnet links list their files, and save files at once that the service already has', async () => {
+  it('a magnet link shows which files it leads to, and the service saves these files at once if it already has them', async () => {
     const url = links['湖的声音']!
     const { data } = await look({ url })
     expect(data).toMatchObject({
@@ -234,7 +234,7 @@ describe('magnet links and torrents', () => {
     expect(() => readTorrent(bytes)).toThrow('too many values')
   })
 
-  it('magnet links are downloaded in the background, and report how many files are missing', async () => {
+  it('the service downloads the files of a magnet link in the background, and reports how many of them it could save', async () => {
     const { task_id, finished } = (await submit(links['缺一卷的丛书']!)).data
     expect(finished).toBe(false)
     expect((await submit(links['缺一卷的丛书']!)).code).toBe(32007)
@@ -345,7 +345,7 @@ it('returns bookmarks only to their owner, as plain or encrypted text', async ()
   expect(JSON.parse(plain.toString())).toEqual(reply)
 })
 
-it('clients can load sample web pages, look up host names, and get the ids of the files that a link on a web page opens', async () => {
+it('the service offers sample web pages, looks up the addresses of host names, and returns the files behind a link that opens the client', async () => {
   const page = (await cloud.guest.get('/s', { q: '<湖>' })).body
   expect(page).toContain('&#60;湖&#62;')
   const [path] = /\/pages\/lake\/[^"]+/.exec(page)!

@@ -1,6 +1,9 @@
 import { decodeText } from '../core/fields.ts'
 
-/** The parameters of a request to the monitoring gateway: "app=…&ud=…". The user id in them was encoded twice. */
+/**
+ * Reads the parameters of a request to the monitoring gateway, such as "app=…&ud=…". Clients encode the user id (`ud`)
+ * twice, so it must be decoded a second time here.
+ */
 export function readHeader(text: string): Record<string, string> {
   const header: Record<string, string> = {}
   for (const pair of text.split('&')) {

@@ -177,8 +177,9 @@ function withUniquePaths(items: readonly Item[]): Item[] {
       tops.set(path, name)
       return { path: name, row }
     }
-    // Two folders of the share may have the same path, but they get different names in the archive. `tops` contains
-    // only the name of the later one. This is the right name here, since each folder comes right before its contents.
+    // If a share contains two folders with the same name, the second one gets a new name in the archive. `tops` always
+    // contains the new name of the last folder that was read. The files of a folder follow right after it, so this name
+    // is the right one for them.
     return { path: tops.get(path.slice(0, slash))! + path.slice(slash), row }
   })
 }

@@ -61,7 +61,7 @@ export class Shares {
   private readonly mostFiles: () => number
   private readonly mostLevels: () => number
   private readonly tokenMs: () => number
-  /** Wrong passcodes, by share and visitor. */
+  /** Counts how many wrong passcodes each visitor has entered for each share. */
   private readonly guesses = new Map<string, { count: number; until: number }>()
 
   constructor(cloud: Cloud, files: Files) {

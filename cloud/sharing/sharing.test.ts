@@ -149,7 +149,7 @@ describe('a share that has ended', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
-  it('a share opens again when it was only stopped and its owner continues it', async () => {
+  it('a user who has stopped a share can open it to visitors again', async () => {
     const made = await share([put('again.txt')])
     await change(7)(made)
     await change(1)(made)

@@ -41,8 +41,8 @@ interface Body {
 type Step = (file: number, chunks: Buffer[], position: number) => void
 
 /**
- * A body that is written into a file. It is received from the start, even before its place in the file is known. If too
- * many bytes pile up, the sender has to wait.
+ * The bytes of an upload, which are written into a file. They are received at once, and wait in memory until their
+ * place in the file is known. If too many bytes are waiting, the sender has to pause.
  */
 export class IncomingBody implements BodySource {
   private readonly stream: Readable

@@ -13,7 +13,8 @@ import { type BodyPlace, type BodySource, CutOff, TooLong } from './bodies.ts'
 import type { FileRange } from './send-file.ts'
 
 /**
- * How many transfer processes there are. Clients use three or four connections for one file, and each gets a process.
+ * The number of transfer processes. Clients use three or four connections for one file, so with four processes each
+ * connection can have its own.
  */
 const MOST_LANES = 4
 const PAUSE_MS = 2000
@@ -231,8 +232,8 @@ export class Lanes {
     const response = { headersSent: true, statusCode: 0 } as ServerResponse
     const request = new CloudRequest(head as IncomingMessage, response, users)
     const entry = this.entries.find(({ matches }) => matches(request))
-    // Testers can make requests fail on purpose, but only the main process can cause such failures. While any failure
-    // is set, the main process gets all requests.
+    // A tester can order that certain requests fail. Only the main process knows these orders, so it answers all
+    // requests itself while there are any.
     if (!entry || server.faults.rules.length > 0) return send({ id, kind: 'forward' })
 
     const body = new LaneBody(id, send)

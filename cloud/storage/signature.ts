@@ -62,8 +62,8 @@ export class Signatures {
     headers: Record<string, string | string[] | undefined>,
   ): void {
     const text = textToSign(method, bucket, url, headers)
-    // The sender of a request chooses its bucket through the host name, so only the drive's own bucket is accepted. If
-    // the bucket could contain a "/", a signature for one object would also fit requests for another object.
+    // A client can send any bucket name. The signed text is this name followed by the path of the object, so with a "/"
+    // in the name, one signature would fit two different objects. So only the drive's own bucket is accepted.
     if (bucket !== BUCKET || !this.matches(text, String(headers['authorization']))) {
       throw accessDenied('the signature does not match')
     }
@@ -88,8 +88,9 @@ export class Signatures {
 }
 
 /**
- * Clients can have texts signed, but only if the last line names an object of theirs. A policy gets "policy" as its
- * last line before it is signed, so clients can't have policies of their own signed.
+ * Clients can ask the drive to sign a text, but the last line of this text must be the address of an object. A policy
+ * is signed with "policy" as its last line. So a client can never get a signature for a policy that it has written
+ * itself.
  */
 const policyToSign = (text: string) => `${text}\npolicy`
 

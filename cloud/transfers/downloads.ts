@@ -161,7 +161,8 @@ export const downloadForm: Form = {
 /** The position of the first byte, and that after the last byte. Undefined if the whole file is requested. */
 export function readRange(header: string | undefined, size: number): [number, number] | undefined {
   const match = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '')
-  // A "Range" header in another form is ignored, as by other web servers.
+  // If a "Range" header doesn't ask for exactly one range of bytes, it is ignored, and the whole file is sent. Other
+  // web servers do the same.
   if (!match || (match[1] === '' && match[2] === '')) return undefined
   const [, first, last] = match as unknown as [string, string, string]
   const from = first === '' ? Math.max(0, size - Number(last)) : Number(first)

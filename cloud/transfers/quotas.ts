@@ -51,8 +51,9 @@ export function registerQuotas(cloud: Cloud): void {
 
   cloud.drive('POST /1/clouddrive/quota/dlt/report', ({ user, body }) => {
     if (textField(body, 'dlt_key') !== FAST) throw new Refusal(14007, 'there is no such quota')
-    // Clients don't report downloads of users without a limit. A client that does so knows only the user's old
-    // membership, and this error makes it request the new one.
+    // Some memberships have no limit for fast downloads, and clients don't report the downloads of such members. If a
+    // report arrives all the same, the client doesn't know yet that the user has become such a member. This error makes
+    // the client request the membership again.
     if (isUnlimited(user)) throw new Refusal(14001, 'the membership has changed')
     const { quota, used } = fastQuota(user)
     const counted = { quota, used: Math.min(quota, used + listField(body, 'fids').length) }

@@ -94,7 +94,7 @@ describe('uploads to the drive', () => {
     expect(codeOf(await me.part(announced, 2, bytes))).toBe('NoSuchUpload')
   })
 
-  it('uploads repair a file that a power cut has shortened, for all its owners', async () => {
+  it('if a power cut has shortened a stored file, a new upload of the same file also repairs the older copies in the drive', async () => {
     const bytes = noise(1000, 'cut short')
     const first = await me.small('first', bytes)
     const { sha1 } = hashes(bytes)
@@ -255,7 +255,7 @@ describe('the object storage', () => {
     expect((await me.finish(announced)).body.code).toBe(23001)
   })
 
-  it('signs only requests that belong to the same upload', async () => {
+  it("a client that may upload one file can't get a signature for the upload of another file", async () => {
     const other = await me.announce('parts', 'other', bytes)
     const { task_id, auth_info } = other.data
     await expect(me.part(withData({ task_id, auth_info }), 1, bytes)).rejects.toThrow('14007')
@@ -285,9 +285,9 @@ describe('the object storage', () => {
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // A client can have the drive sign its requests to the storage, but not a policy that it has written itself. So
-    // this forged policy gets a second line that makes it look like such a request. The policy stays readable, since
-    // decoders of base64 ignore everything after "=".
+    // The drive signs requests to the storage for its clients, but never a policy that a client has written. So this
+    // test disguises a policy as a request, by adding the address of an object as a second line. The storage could
+    // still read the policy, since base64 ends at the "=" before this line.
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),

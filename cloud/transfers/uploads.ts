@@ -23,7 +23,10 @@ type Way = 'parts' | 'form'
 
 /** What the client says about a file before the upload: its folder, its name, its dates and more. */
 interface Wish {
-  /** The folder that the user chose, and the path from there to the folder that gets the file. */
+  /**
+   * `pdir_fid` is the folder that the user chose. `dir_name` is the path from this folder to the folder that gets the
+   * file.
+   */
   pdir_fid: string
   dir_name: string
   /** The id of the folder that gets the file. */
@@ -63,7 +66,7 @@ interface Uploaded {
   /** The id of the record that the backup has made for this file. "" if there is no such record. */
   backup_record_id: string
   is_backup: boolean
-  /** The file's time on the sending device. */
+  /** When the file was last changed on the device that sends it. */
   l_updated_at: number
 }
 
@@ -229,7 +232,8 @@ export class Uploads {
       size,
       State.finished,
     )
-    // The file may have been deleted or replaced meanwhile.
+    // An earlier upload only counts if its file is still in the drive with the same content. If the user has deleted or
+    // replaced the file since then, the drive adds it again.
     return rows.find(({ fid }) => {
       const file = this.files.tree.find(uid, fid)
       return file?.bin === 0 && file.content === sha1
@@ -278,8 +282,8 @@ export class Uploads {
   private takeHashes({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
     const fingerprint = { sha1: hashField(body, 'sha1'), md5: hashField(body, 'md5'), size: row.size }
-    // For a file that is sent in parts, these are the first hashes that the drive gets. For a file that is sent as a
-    // form, they must be the same as the hashes in its announcement.
+    // If a client sends a file in parts, the drive may learn the hashes of the file only from this request. If a client
+    // sends a file in one piece, it has named the hashes before, and they must still be the same.
     if (row.state === State.open && row.upload_id) {
       const known = this.files.contents.find(fingerprint)
       if (known) {
@@ -372,7 +376,7 @@ export class Uploads {
     return file
   }
 
-  /** The folder may have been deleted during the upload. */
+  /** Returns the folder that gets the file. If this folder was deleted during the upload, it is created again. */
   private folderOf(uid: string, { folder, pdir_fid, dir_name }: Wish): string {
     const { tree } = this.files
     return folder === '0' || tree.hasFolder(uid, folder) ? folder : tree.ensureFolder(uid, pdir_fid, dir_name)

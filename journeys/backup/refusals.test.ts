@@ -79,7 +79,7 @@ describe('a backup with failed files', () => {
     expect(client.events.filter(({ name }) => name === 'backupTrouble')).toHaveLength(1)
   })
 
-  it('stops all folders when the traffic of the user is used up, and continues when there is more', async () => {
+  it("all backups stop when the user's traffic is used up, and continue when the user gets more traffic", async () => {
     await plant('a.txt')
     await add()
     await client.stands(ETaskStatus.FINISH)

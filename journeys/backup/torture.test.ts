@@ -183,7 +183,7 @@ async function trouble(cloud: TestCloud, random: () => number, faults: typeof FA
   await cloud.steer.post('/faults', { ...rule, times: 1 + Math.floor(random() * 20) })
 }
 
-/** Deletes a folder of the backup in the drive, as a user does who takes it for an old copy. */
+/** Deletes a folder of the backup from the drive. Users do this too, when they think that the folder is an old copy. */
 async function throwAwayBackup(cloud: TestCloud, uid: string, random: () => number): Promise<void> {
   const [device] = cloud.files.tree.children(uid, '0')
   const folders = device ? cloud.files.tree.children(uid, device.fid) : []

@@ -27,14 +27,20 @@ type Speeds = Record<'web' | 'cloud', number[]>
 
 interface Part {
   file: string
-  /** The state of the SHA-1 of all bytes before this part. */
+  /**
+   * The unfinished SHA-1 of all bytes before this part. It is sent to the storage, which continues it with the bytes of
+   * this part.
+   */
   context: string
 }
 
 /** The options with which curl uploads or downloads one file, as they stand in curl's configuration file. */
 type Transfer = Record<string, string | readonly string[]>
 
-/** Measures the cloud, compared with a plain web server. Both use TLS, and the same client moves the same 2 GiB. */
+/**
+ * Measures how fast files can be sent to the cloud and downloaded from it. For comparison, the same client also moves
+ * the same 2 GiB to and from a plain web server. Both servers use TLS.
+ */
 export async function bench(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-transfers-'))
   const dataDir = join(folder, 'data')

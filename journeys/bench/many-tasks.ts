@@ -105,7 +105,7 @@ class Engine {
   private reported = 0
 
   constructor(folder: string) {
-    // These threads only find out what the chosen files are. Nothing is transferred.
+    // These threads only look up the size and the dates of the chosen files. They don't transfer any files.
     const threads = openByteThreads({ network: { network: {}, cookies: [] } })
     const never = { outcome: new Promise<never>(() => {}), closed: Promise.resolve() }
     this.engine = new TransferEngine({

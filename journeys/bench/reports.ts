@@ -15,7 +15,10 @@ const REQUESTS = 1000
 const ERRORS_A_SECOND = 1000
 const ERROR_SECONDS = 10
 const SAMPLES = 200
-/** The log of resources takes one sample a minute, and the statistics take one in five minutes. */
+/**
+ * How many samples of its own load the client takes in a second. It takes one a minute for its log, and one every five
+ * minutes for the statistics.
+ */
 const SAMPLES_A_SECOND = 1 / 60 + 1 / 300
 
 /** Measures what the client's reports about itself cost. */
@@ -95,8 +98,9 @@ async function atRest({ shell }: TestShell): Promise<void> {
     log: console,
   })
   const plugin = new NodeResourcePlugin({
-    // The monitor reads the load at most once a second, and otherwise returns its last values. So this also reads the
-    // load itself, to measure the full work for each sample.
+    // The monitor measures the load at most once a second. If it is asked more often, it returns the last values, which
+    // costs almost nothing. So the benchmark also measures the load itself each time, to count the full cost of a
+    // sample.
     readMetrics: async () => {
       await Promise.all([shell.readLoad(), shell.readProcesses()])
       return (await monitor.getSysInfoAsync()).appMetrics

@@ -205,7 +205,7 @@ interface SftpServer {
   readonly folder: string
   readonly key: string
   readonly port: number
-  /** Leads to the same SFTP server over a slower line. */
+  /** This port leads to the same server as `port`, but all data arrives later, as from a distant server. */
   readonly slowPort: number
 }
 
@@ -372,7 +372,10 @@ async function freePort(): Promise<number> {
   return port
 }
 
-/** Opens a port that passes data on in both directions, each time after half of the delay. */
+/**
+ * Opens a port that passes all data on to the given port, and the answers back. Requests and answers each wait for half
+ * of the delay, so a client waits for the whole delay until it gets an answer.
+ */
 async function openSlowLine(port: number): Promise<number> {
   const pass = (from: Socket, to: Socket) => {
     from.on('data', bytes => setTimeout(() => to.write(bytes), DELAY_MS / 2))
