@@ -442,7 +442,7 @@ describe('changing files in a list', () => {
     expect(await shown()).not.toContain('另一个.txt')
   })
 
-  it('moves files that are dragged onto the path, and shows them again when the service fails', async () => {
+  it('moves a file that is dragged onto a folder in the path above the list, and puts it back into the list if the service fails to move it', async () => {
     await openFolder(`${folder}/盒子`)
     await selectRow('里面.txt')
     const above = '.bcrumb-filename:nth-last-of-type(2)'
@@ -528,7 +528,7 @@ describe('the list of files', () => {
     await until('the next page', () => main.evaluate(() => store.getState().file.all.list.length === 200))
   })
 
-  it('says when its folder was deleted on another device', async () => {
+  it('shows an error after a refresh if the open folder was deleted on another device', async () => {
     await put('/不久/文件.txt')
     await openFolder('/不久')
     running.cloud.files.recycled.add(UID, [fidOf('/不久')])

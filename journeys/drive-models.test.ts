@@ -90,7 +90,7 @@ it('loads all five thousand files of a folder, each of them once', async () => {
   )
 })
 
-it('shows each change of the user as the drive has stored it', async () => {
+it('after the user creates, renames, moves, deletes or restores a folder, the lists show what the drive has stored', async () => {
   const work = fidOf('/工作')
   const target = fidOf('/家')
   await open('all', work)

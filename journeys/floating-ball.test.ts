@@ -64,7 +64,7 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     })
   }
 
-  it('shows running transfers, and its list follows the pointer without taking the keyboard', async () => {
+  it('the ball shows running transfers, and opens a list of them when the pointer rests on it, but the main window keeps the keyboard focus', async () => {
     const { main, cloud } = running
     // The upload is slow enough to show a speed. Its last parts are held back until this test has checked the ball and
     // the list.
@@ -93,8 +93,8 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     await main.waitForFunction(() => location.hash.startsWith('#/transport/upload'))
     await until('the list to go', async () => {
       away()
-      // The list closes only while the pointer is elsewhere. So the pointer leaves and waits. Then it returns, to see
-      // whether the list is still there.
+      // The list closes only while the pointer is elsewhere. So the pointer moves away, and later returns to where the
+      // list was. If it meets nothing there, the list has closed.
       await wait(400)
       await pointAt(list, 120, 200)
       return !(await list.$('.floating-list:hover'))
@@ -119,8 +119,8 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
   it('the ball can be dragged, and its list opens at the new place', async () => {
     const start = await corner(ball)
     await pointAt(ball, 28, 28, 'mousedown', '1')
-    // The desktop takes a moment before it moves the ball. If the button is released earlier, the ball stays at the
-    // pointer.
+    // The desktop begins to move the ball only a moment after the button is pressed. If the button is released earlier,
+    // the ball sticks to the pointer and keeps following it.
     let x = start.x + 28
     await until('the ball to follow', async () => {
       desktop('xdotool', 'mousemove', --x, start.y + 28)
@@ -177,7 +177,8 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
 
     await main.locator('aria/设置[role="button"]').click()
     const settings = await client.page('modal-preference.html')
-    // The pointer rests where the ball's list will open. The list must stay hidden then.
+    // The pointer rests at the place where the list appears when it opens. Switching on the ball must not open the
+    // list, so the pointer must still be over the same window afterwards.
     desktop('xdotool', 'mousemove', listPlace.x + 120, listPlace.y + 60)
     const other = underPointer()
     await settings.locator('::-p-text(开启桌面悬浮球)').click()

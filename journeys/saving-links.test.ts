@@ -91,7 +91,7 @@ it('a web link shows its progress until it is in the drive, and the client sends
   })
 })
 
-it('only the chosen files of a link are downloaded, and the user gets extra drive space as a reward', async () => {
+it('a download from a link contains only the chosen files, and the user gets extra drive space as a reward for using the link', async () => {
   const parse_resource_award = [{ items: [{ productId: 'lake', size: '10GB', day: '7天' }] }]
   giveResources(running.cloud, UID, { parse_resource_award })
   await running.cloud.steer.post('/settings', { parse_award_product: 'lake' })

@@ -68,8 +68,8 @@ it.each([
 ])(
   'only the service itself can send requests with the login: a site that $why',
   async ({ first, act, login }) => {
-    // This test doesn't control the page. Otherwise each window that the page opens would stay empty, and never send
-    // its request.
+    // The test must not control this page with Puppeteer. While it does, windows that the page opens stay empty, so
+    // they would never send the request that the test waits for.
     await test.shell.windows.openForeign(first())
     await until('the request', () => asked.has(act))
     expect(asked.get(act)).toBe(login)

@@ -44,7 +44,8 @@ it('runs cloud and client once per data folder, ends both on Ctrl+C, and can sta
   expect(await second.exit).toEqual([0, null])
   expect(second.said()).toContain('already runs')
 
-  // Ctrl+C reaches the command twice: the terminal sends the signal to each process, and npm passes it on.
+  // When a user presses Ctrl+C, the command gets the signal twice: from the terminal, and from npm, which passes it on.
+  // So the test sends it twice as well.
   first.child.kill('SIGINT')
   first.child.kill('SIGINT')
   // A client that starts too early waits until the first client has stored everything.

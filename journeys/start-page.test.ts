@@ -13,7 +13,10 @@ const collector = createServer(async (request, answer) => {
   received.push(text)
   answer.end()
 })
-/** What the page reports about itself. */
+/**
+ * What the test page reports after its start: its name, the ids of its device and window, the stored user, and how many
+ * icons it could load.
+ */
 let seen: unknown
 let test: TestShell
 

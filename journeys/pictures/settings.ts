@@ -4,7 +4,10 @@ import { join } from 'node:path'
 import { atRest } from '../support/at-rest.ts'
 import { startSignedIn } from '../support/main-window.ts'
 
-/** The window of the settings: both tabs, folders that are gone, and the picker of the drive's folder. */
+/**
+ * Takes pictures of the settings window: of both tabs, of the warnings about missing folders, and of the dialog that
+ * chooses a folder of the drive.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using signedIn = await startSignedIn()
   const { client, main } = signedIn

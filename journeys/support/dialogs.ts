@@ -4,7 +4,7 @@ import { until } from './until.ts'
 /** Waits until a dialog, menu or message of the shell lies over the page and has the keyboard focus. */
 export function openedOver(page: Page, kind: 'files' | 'message' | 'menu'): Promise<Frame> {
   return until(`the ${kind} dialog`, async () => {
-    // The previous dialog may still be disappearing.
+    // The previous dialog may still be in the page while it disappears. So take the last one, which is the newest.
     const frame = page.frames().findLast(one => one.url().includes(`/shell/dialogs/${kind}.html`))
     return (await frame?.$(':is([role="dialog"], [role="alertdialog"], [role="menu"]):focus-within')) && frame
   })

@@ -2,8 +2,8 @@ import { open } from 'node:fs/promises'
 import { workerData } from 'node:worker_threads'
 
 /**
- * Makes threads crash that compute the hash of a file: each of them ends as soon as it opens the file. `lives` contains
- * how many threads will still crash.
+ * Lets tests see what happens when threads crash. A thread that computes the hash of a file ends as soon as it opens
+ * the file. `lives` contains how many more threads will end in this way; all later ones work.
  */
 export function openFilePort(lives: Int32Array) {
   return {

@@ -97,7 +97,7 @@ export class PageFinder {
         const browser = await this.connect()
         const others: string[] = []
         for (const target of browser.targets()) {
-          // The browser sometimes gives an app's window the type "page", and sometimes "other".
+          // The browser reports an app's window sometimes as "page" and sometimes as "other", so accept both.
           if (!target.url().startsWith('isolated-app:') || !['page', 'other'].includes(target.type())) {
             others.push(`${target.type()} ${target.url()}`)
             continue

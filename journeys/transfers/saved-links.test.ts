@@ -120,8 +120,8 @@ it(
 )
 
 /**
- * Returns the hash of each file's bytes. The test drive doesn't store the bytes of some files, but generates them when
- * somebody reads the file. So this function reads all files.
+ * Reads each file from the test drive, and returns the hash of its bytes. The drive stores no bytes for some files, but
+ * generates them when they are read. So there is nothing on disk from which to compute the hash.
  */
 async function withBytes(cloud: TestCloud, files: ReadonlyMap<string, string>): Promise<Map<string, string>> {
   const { contents } = cloud.files

@@ -71,7 +71,8 @@ export async function torture(
       // is done this time.
     } else if (kind < 0.92) {
       troubles.rivals++
-      // The first client owns the tasks, so the second one must end with an error, unless the first has just finished.
+      // A second client starts while the first one still works on the same tasks, so the second one must end with an
+      // error. It may only succeed if the first one has just finished.
       const rival = start()
       const code = await rival.ended
       if (client.process.exitCode === null) expect(code, rival.said.join('')).not.toBe(0)

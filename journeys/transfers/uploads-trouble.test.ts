@@ -86,7 +86,7 @@ describe('uploads during errors', () => {
     expect(names()).toEqual(['again.txt'])
   })
 
-  it('uploads do not create a file twice when so many answers were lost that the upload starts again', async () => {
+  it('uploads do not create a file twice when the answers to the last step get lost so often that the client uploads the whole file again', async () => {
     await fault('/1/clouddrive/file/upload/finish', { drop: 'after' }, 3)
     const [task] = await upload(await plant('often.bin', bytes(9 * MIB)))
     await client.reaches(task!.id, ETaskStatus.ERROR)

@@ -12,8 +12,9 @@ export interface AskParts {
   readonly system: Pick<System, 'openExternal'>
   pressAccelerator(accelerator: string): void
   /**
-   * Gives the user's cookies for the operator's own hosts to a web view that shows a foreign site. If `knowsUser` is
-   * false, removes all of them from it.
+   * Sets the cookies for the operator's own hosts in a web view that shows a foreign site. If `knowsUser` is true, the
+   * web view gets the user's cookies, so the user is signed in to these hosts. If it is false, the web view loses all
+   * cookies for them.
    */
   signInForeign(mark: string, knowsUser: boolean): Promise<void>
   /** Called before a page shows a foreign site for the first time. */
@@ -28,7 +29,7 @@ export interface AskParts {
 /** Our page that surrounds a foreign site, if the site is shown in a separate window. */
 export const FOREIGN_PAGE = 'shell/page/foreign.html'
 
-/** Answers what a page asks of the shell itself. */
+/** Answers calls of a page to functions of the shell, such as reading a file or the clipboard. */
 export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): Promise<unknown> {
   const { method, args } = request
   if (method.startsWith('files.')) return answerFiles(parts.files, method.slice('files.'.length), request)

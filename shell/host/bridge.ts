@@ -92,7 +92,7 @@ export interface Ask {
   readonly args: any[]
   readonly signal: AbortSignal
   readonly contextId: number
-  /** Sends a part of the answer at once. */
+  /** Sends the page one part of a long answer before the whole answer is ready. */
   part(value: unknown): void
 }
 
@@ -142,8 +142,8 @@ export class Bridge {
   }
 
   /**
-   * Ends the connection with the last page, and ignores what it still sends. Call this before the window becomes a
-   * spare window and loads its empty page.
+   * Disconnects the host from the page that the window still shows, and ignores all further messages of this page. Call
+   * this before the window becomes a spare window and loads an empty page.
    */
   async end(): Promise<void> {
     this.session.post('Runtime.removeBinding', { name: BINDING })

@@ -58,8 +58,8 @@ export class BrowserKeeper {
       this.watch(await this.current)
       await this.events.restarted()
     } catch (error) {
-      // If the new browser has ended as well, another restart is already under way. So this one doesn't report a
-      // failure.
+      // BROWSER_GONE means that the restarted browser has ended as well. `watch` is already starting the next one, so
+      // this is no reason to give up.
       if ((error as { code?: string }).code !== 'BROWSER_GONE') this.events.gaveUp(error)
     }
   }

@@ -19,8 +19,8 @@ const SILENCED_TOOLS = [
   // delay the first window. So they are replaced by a program that does nothing.
   'xdg-desktop-menu',
   'xdg-icon-resource',
-  // The browser opens the user's mail program with this tool. Any site could make it do so, even without a click, so
-  // this tool is replaced, too.
+  // The browser calls this tool to open the user's mail program. Any site could cause that without a click. So this
+  // tool, like the two above, is replaced by a program that does nothing.
   'xdg-email',
 ]
 

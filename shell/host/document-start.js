@@ -1,5 +1,6 @@
-// Runs in every new document of a client page, before its first script. The host puts `boot` in front of it. Only the
-// page of the window and the views that the host has made find their start data in `boot`; other frames get nothing.
+// This script runs in every new document of a client window, before the document's own scripts. The host puts the
+// constant `boot` in front of it. `boot` contains start data for the window's page, and for each frame that the host
+// itself has put over this page. Documents in other frames find no start data, and can't reach the host.
 startDocument(boot)
 
 function startDocument(boot) {
@@ -24,8 +25,9 @@ function startDocument(boot) {
     },
   })
 
-  // This policy refuses text from which a page would make markup or scripts. It allows only text without tags, from
-  // which the control kit makes its style sheets, and the addresses of our own scripts, which workers need.
+  // This policy keeps the page from turning text into markup or scripts. Text without tags is still allowed, because
+  // the control kit makes its style sheets from such text. The addresses of our own scripts are allowed as well,
+  // because workers are started with them.
   window.trustedTypes?.createPolicy('default', {
     createHTML: text => (/<[a-z!/?]/i.test(text) ? null : text),
     createScriptURL: address =>

@@ -142,8 +142,8 @@ export const fileOperations: PageFiles = {
       try {
         await unlink(from)
       } catch (error) {
-        // The original can't be deleted. Only one of the two files may stay, so the copy is deleted, and the caller
-        // tries again.
+        // The original can't be deleted, so the file would now exist in both places. The copy is deleted instead. The
+        // caller gets the error, and can try to move the file again.
         await unlink(moved)
         throw error
       }

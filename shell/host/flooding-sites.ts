@@ -12,7 +12,10 @@ const MEASURE_MS = 1000
  * needs 1 %, and a flooding site takes all it can get.
  */
 const LEAST_SHARE = 0.04
-/** A site that sends less than this share of what the busiest site sends isn't a flooding site. */
+/**
+ * Several sites may flood the browser at once. The one that spends the most time on messages to the browser is ended.
+ * Another one is ended with it if it spends at least this share of that time.
+ */
 const LEAST_PART_OF_BUSIEST = 0.5
 /**
  * After sites were ended, the browser still has to handle their messages. During this time no other site is suspected.
@@ -39,7 +42,7 @@ export async function endFloods(
   windows: () => readonly ShellWindow[],
   log: (text: string) => void,
 ): Promise<void> {
-  // The page was only loaded again, and is being watched already.
+  // The page was only loaded again. An earlier call still watches it, so this call has nothing to do.
   if (watched.has(page)) return
   watched.add(page)
   for (;;) {

@@ -72,9 +72,9 @@ export function signInForeign(
 }
 
 /**
- * Converts a cookie to the browser's format. A cookie with a domain is also valid for all hosts below it, and a cookie
- * with an address only for that one host. "Strict" keeps the cookie out of all requests that a page of another site
- * causes.
+ * Converts a cookie to the browser's format. If its domain begins with a dot, the cookie is also valid for all hosts
+ * below this domain. Otherwise the browser gets an address instead of the domain, and the cookie is valid for this one
+ * host only. "Strict" keeps the browser from sending the cookie with requests that pages of other sites cause.
  */
 function toBrowser({ expirationDate, domain, ...cookie }: Cookie): object {
   const scope = domain.startsWith('.') ? { domain } : { url: `https://${domain}${cookie.path}` }

@@ -15,7 +15,10 @@ const MAX_SOCKET_PATH = 103
 export type Instance =
   | {
       first: true
-      /** Call this when the client is ending. The next client then waits until the folder is released. */
+      /**
+       * Call this when the client begins to end. A client that is started after that waits until `release` frees the
+       * data folder.
+       */
       stopListening(): void
       release(): Promise<void>
     }

@@ -9,8 +9,8 @@ import type { FolderJob } from './folder-thread.ts'
 const LARGE = 5000
 
 /**
- * Lists a folder for a page. A large folder is read by a thread of its own, one file after the other. This takes a
- * third of the time that as many asynchronous calls take, and the main process is free meanwhile.
+ * Lists a folder for a page. A separate thread reads large folders with synchronous calls. This is three times as fast
+ * as asynchronous calls, and the main process can do other work meanwhile.
  */
 export async function listForPage(
   folder: string,

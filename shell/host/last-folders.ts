@@ -57,8 +57,9 @@ export function createLastFolders(dataDir: string, downloads: string): LastFolde
 }
 
 /**
- * True if the user chooses one folder in which the client will save something. False if the dialog also shows hidden
- * folders: the user then chooses a folder to back up, which must not be proposed for later downloads.
+ * Returns true if the user chooses one folder in which the client will save something. A dialog that also shows hidden
+ * folders is for choosing a folder to back up. Later downloads must not be saved there, so the result is false for such
+ * a dialog.
  */
 function isTarget({ properties = [] }: OpenDialogOptions): boolean {
   return (

@@ -10,7 +10,10 @@ import { SESSION_ENDED } from '../../../client/renderer/store/user/user-session.
 startPage({ onSessionEnded: () => store.dispatch.user.logout(SESSION_ENDED) })
 
 declare global {
-  /** The texts of all toasts, and "login" with the user's id for each sign-in, oldest first. */
+  /**
+   * The page records here what happens, oldest first, so that tests can check it: the text of each toast, and "login"
+   * with the user's id for each sign-in.
+   */
   var events: string[]
   var bridge: typeof calls
 }
