@@ -51,7 +51,10 @@ export function getRecentList(
   return get('behavior/recent/list', request)
 }
 
-/** Counts the files on which an action in `q_source` was done, after `min_tm` and up to `max_tm`. */
+/**
+ * Counts the recent files that come from the actions in `q_source`, for example from uploads. Only actions after
+ * `min_tm` and up to `max_tm` count.
+ */
 export function getRecentCount(request: {
   /** Joined by commas. */
   q_source: string
@@ -148,7 +151,10 @@ export function getSeriesTagFiles({
 interface RecordPage {
   /** The files that the caller didn't know yet. */
   readonly files: readonly DriveFile[]
-  /** The number of files in the whole record. It is only right if the caller passes all earlier files as `known`. */
+  /**
+   * A record is one entry in the list of recent files. This is the number of all its files, including those that are
+   * not loaded yet. It is only right if `known` contains all files that the caller has loaded before.
+   */
   readonly total: number
 }
 

@@ -128,7 +128,10 @@ const DISCOUNT_FIELDS = [
   'diff_upgrade_info',
 ] as const satisfies readonly (keyof ProductDiscount)[]
 
-/** The discount for this way to pay; by default for the first way that the product offers. */
+/**
+ * The discount for users who pay by `payType`. If `payType` is left out, the first payment method of the product
+ * counts.
+ */
 export function getProductDiscount(product: SoldProduct, payType = product.pay_types[0]): ProductDiscount {
   const name = EXTRA_NAMES[payType ?? '']?.find(name => product.extra?.[name])
   return pickDiscount(name ? product.extra![name]! : product)

@@ -100,8 +100,8 @@ function useFirstFocus(visible: boolean, isUnasked = false): RefObject<HTMLDivEl
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!visible) return
-    // The kit doesn't show the dialog yet when this effect runs, so nothing in the dialog can take the focus. Try it in
-    // each of the next frames.
+    // This effect runs before the kit shows the dialog, so nothing in the dialog can take the focus yet. Try to set the
+    // focus in each of the next frames until it works.
     let frame = 0
     let tries = 0
     const takeFocus = () => {

@@ -56,7 +56,7 @@ describe('the account record in web storage', () => {
     expect(JSON.parse(stored.get('USER_INFO')!)).toEqual({ uid: 'u1', nickname: 'n' })
   })
 
-  it('marks the stored account record when a page first reads it after a sign-in, so that later readers know that they are not the first', () => {
+  it('marks a new sign-in as seen when the first page reads the stored account record', () => {
     userStorage.update({ uid: 'u1' })
     expect(userStorage.getInfo(true)).toEqual({ uid: 'u1' })
     expect(userStorage.getField('loginInThisTime')).toBe('1')

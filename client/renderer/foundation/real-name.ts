@@ -17,7 +17,11 @@ export const realNameBus = new Emitter<{
   needBindRealName4Backup: BackupToRepeat
 }>()
 
-/** Asks for a phone number. If a backup was refused, the event contains its folder, to repeat the backup later. */
+/**
+ * Call this when the service has refused a request because the user has no phone number yet. It emits an event, and the
+ * window then asks for the number. If the request was for a new backup, the event contains the backup's folder, so that
+ * the window can create the backup afterwards.
+ */
 export function handleNeedRealName(url: string, body: any): void {
   if (!url.split('?')[0]!.endsWith('/backup/setting')) {
     realNameBus.emit('needBindRealName')

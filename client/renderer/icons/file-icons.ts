@@ -18,8 +18,8 @@ export interface FileIconOptions {
   ignoreThumbnail?: boolean
   riskType?: number
   /**
-   * True if other users will see the icon. Then a file gets no thumbnail if the service has marked it as a medium or
-   * high risk. Otherwise, only a high risk hides the thumbnail.
+   * True if other users will see the icon. The icon then shows no thumbnail of files with a medium or high risk. If
+   * this is false, only files with a high risk have no thumbnail.
    */
   isShare?: boolean
   isFolder?: boolean

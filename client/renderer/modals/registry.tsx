@@ -15,8 +15,8 @@ function Dialog({ name, Modal, visible, modalProps }: ModalEntry) {
   if (visible && !isNeeded) setNeeded(true)
   if (!isNeeded) return null
   const close = () => {
-    // A dialog may ask to be closed only after the service has answered. If it was opened again for another purpose
-    // meanwhile, leave it open.
+    // Some dialogs wait for an answer of the service before they call `close`. If the user has opened the same dialog
+    // for another purpose by then, leave it open.
     const isOpenStill = store
       .getState()
       .modal.modals.some(entry => entry.name === name && entry.modalProps === modalProps)

@@ -15,7 +15,7 @@ const MOTIONS: Motions = {
   },
 }
 
-/** A phone that sends its files into the cloud. */
+/** An animated drawing of a phone that sends its files into the cloud. */
 export function PhoneScene({ playing }: { playing: boolean }) {
   const picture = useMotions<SVGSVGElement>(MOTIONS, playing)
   return (

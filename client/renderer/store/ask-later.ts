@@ -8,8 +8,8 @@ interface LaterQuestion {
 }
 
 /**
- * Repeats a request until the service answers. Otherwise, a window that opens during a failure of the service would
- * lack the answer all day.
+ * Repeats a request until the service answers. Windows often send such a request only once, when they open. If the
+ * service failed at that moment, the window would never get the answer.
  */
 export function askLater(ask: () => unknown): LaterQuestion {
   let pause = FIRST_PAUSE_MS

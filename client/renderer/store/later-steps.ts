@@ -16,8 +16,8 @@ type Actions = Readonly<Record<string, (payload?: any) => unknown>>
 const services = new Map<string, Actions>()
 
 /**
- * Adds a part that isn't a model, such as the floating ball or the video player, to the steps of the sign-in and the
- * sign-out. Returns a function that removes it.
+ * Registers actions that `startStep` can then start, for example at the sign-in and the sign-out. Only parts that
+ * aren't models need this, such as the floating ball or the video player. Returns a function that removes the actions.
  */
 export function joinSteps(group: string, actions: Actions): () => void {
   services.set(group, actions)

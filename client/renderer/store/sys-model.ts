@@ -79,8 +79,8 @@ export const sysModel = defineModel({
     const later = askLater(() => sys.initAll())
     return {
       /**
-       * Loads the general configuration and the one for updates, and applies them when both have arrived. Until then,
-       * users can't share files.
+       * Loads the general configuration and the one for updates, and applies them when both have arrived. The general
+       * configuration says whether users may share files, so the window doesn't offer this before.
        */
       async initAll(): Promise<void> {
         try {

@@ -48,8 +48,8 @@ export const ombrilBlankPlugin: MonitorPlugin = {
 /** Returns a report about an empty page, or undefined if the page shows something. */
 function findBlank(root: HTMLElement | null): Record<string, unknown> | undefined {
   if (!root) return { w_fp: 103, w_dsl: '[]', w_depth: 0, w_domcnt: 0 }
-  // Ignore the elements that come from the page's HTML file. They appear even if the scripts that draw the real page
-  // fail.
+  // Don't count the elements that come from the page's HTML file as content. They appear even if the scripts that draw
+  // the real page fail.
   const isAhead = (element: Element) => element.hasAttribute('data-ahead')
   const visited: VisitedElement[] = []
   let shown = 0

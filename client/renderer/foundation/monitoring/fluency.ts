@@ -129,7 +129,10 @@ function describeTarget(target: Node | null | undefined): { wk_xpath: string; wk
   return { wk_xpath: getElementPath(target), wk_xtext: getElementText(target) }
 }
 
-/** The path to the target from the nearest element with an id, or else from the document. */
+/**
+ * Describes where an element is in the page, for example "#list>li.row>span". The path begins at the nearest element
+ * with an id, or else at the document.
+ */
 export function getElementPath(target: Node | null | undefined): string {
   const steps: string[] = []
   let length = 0

@@ -39,9 +39,9 @@ export class OwnChanges {
   }
 
   /**
-   * Applies a change at once. Call `done` when the service has carried it out, or `revoke` when the service has refused
-   * it. `done` returns true if a list was loaded meanwhile. The change was then added to this list, and the list's
-   * total may be slightly wrong.
+   * Adds a change by the user to all lists that load from now on, since the service may not know the change yet. Call
+   * `done` when the service has carried it out, or `revoke` when the service has refused it. `done` returns true if a
+   * list has loaded in between. The total of that list may be slightly wrong.
    */
   begin(change: OwnChange): { done(): boolean; revoke(): void } {
     const entry: KeptChange = { change, knownSince: Number.POSITIVE_INFINITY, metAnswers: false }
@@ -56,8 +56,9 @@ export class OwnChanges {
   }
 
   /**
-   * Adds to an answer all changes that the service didn't know when it answered. `isOutdated` is true if the service
-   * has carried out one of these changes since then. A new request then gets a better answer.
+   * Adds the user's latest changes to a list from the service, if the service had not carried them out yet when the
+   * list was requested. `isOutdated` is true if the service has carried out one of them by now. Then a new request
+   * brings a better list.
    */
   overlay<Answer extends { readonly rows: readonly DriveFile[]; readonly total: number }>(
     list: ListPlace,

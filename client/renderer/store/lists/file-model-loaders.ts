@@ -62,7 +62,10 @@ const RECYCLE_PAGE_SIZE = 50
 export const pageSizeOf = (listType: ListKey) =>
   listType === EListType.RECYCLE ? RECYCLE_PAGE_SIZE : LIST_PAGE_SIZE
 
-/** The part of a request that decides which rows are in the list. The order of the rows and the page don't matter. */
+/**
+ * Returns the folder, the search text or the filter that decides which files a list contains. The result is the same for
+ * all pages of the list, and for each order of its files.
+ */
 export function placeOf({
   listType,
   fid = '0',

@@ -207,7 +207,8 @@ export function createFileOperations(context: FileModelContext): FileOperations 
         return reply
       } catch (error) {
         change.revoke()
-        // The old name comes back, unless the user has given the file another new name meanwhile.
+        // The renaming has failed, so show the old name again. If the user has given the file another new name meanwhile,
+        // keep that one.
         if (before !== undefined && nameOnShow() === fileName) {
           file.changeListFileByFid({ fid, fileData: { file_name: before } })
         }

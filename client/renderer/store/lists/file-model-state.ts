@@ -39,7 +39,10 @@ export function isFolderList(listType: string): boolean {
 
 export interface LocationAnchor {
   readonly fid: string
-  /** The record of the file that the user looks for. It is dropped once the folder's list shows this file on top. */
+  /**
+   * The file that the user wants to see in its folder. When the list of this folder loads, it shows the file on top.
+   * After that, `item` isn't needed any more and is removed.
+   */
   readonly item?: DriveFile
 }
 

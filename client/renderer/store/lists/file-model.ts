@@ -22,13 +22,16 @@ export interface Load {
   readonly isFirst: boolean
   readonly request: number
   readonly question: Question
-  /** Sends the request. Called again if the user repeats the request before it is answered. */
+  /**
+   * Requests the page from the service. If the user loads the same list again before the answer arrives, `ask` is
+   * called once more.
+   */
   ask(): void
   /** Resolves to true if the list now shows the loaded page. */
   readonly done: Promise<boolean>
 }
 
-/** The data that loading, changing and refreshing the lists share. Each store has its own. */
+/** The functions that load, change and refresh the lists all use this data. Each store has its own. */
 export interface FileModelContext {
   readonly store: Store
   /** Requests to the service and changes by the user are numbered in one sequence, which shows what came first. */

@@ -12,8 +12,8 @@ export interface LoadError {
 }
 
 /**
- * One list of files. Its `place` says where the rows belong. The window's address doesn't, since it already changes
- * before the next list begins to load.
+ * One list of files. To find out to which folder, search or filter its rows belong, read `place` and not the window's
+ * address. The address already changes before the next list begins to load.
  */
 export interface ListState {
   readonly list: readonly DriveFile[]

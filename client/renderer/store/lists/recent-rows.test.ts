@@ -11,7 +11,7 @@ const rows = buildRecentRows([
   { record_id: 'one', files: [text('a')], total_files: 1 },
 ])
 
-it('shows one row for each record with files, and makes it a group if it has several files other than pictures', () => {
+it('shows records with several files as groups, except for pictures, and hides records without files', () => {
   expect(rows.map(({ rowId, file_name, isGroup }) => [rowId, file_name, isGroup])).toEqual([
     ['texts', 'a.txt、b.txt', true],
     ['pictures', 'c.jpg', false],

@@ -19,7 +19,7 @@ export interface DownloadPrivilege {
   readonly needShowFastSpeedGuide: boolean
   readonly showRemainDownloadTime: boolean
   readonly showDownloadSpeedLimit: boolean
-  /** True if the quota is used up, and no membership helps. */
+  /** True if the user's fast downloads are used up, and the user has neither of the two highest memberships. */
   readonly fullLimitSpeed: boolean
 }
 

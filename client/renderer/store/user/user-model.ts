@@ -83,7 +83,10 @@ export const userModel = defineModel({
       ...createUserDetails(context),
       ...createUserOffers(context),
 
-      /** Signs the user in. Called once, when the window's first component is there. */
+      /**
+       * Loads the data of the signed-in user, and then starts the steps that follow a sign-in. Called when the window
+       * has drawn its first component.
+       */
       async init(): Promise<void> {
         const started = context.session
         await user.updateAllInfo({ checkLoginInTime: true })

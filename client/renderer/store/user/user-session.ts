@@ -125,7 +125,7 @@ export function createUserSession(context: UserModelContext): UserSession {
         loginInThisTime: false,
         isAccountPreferenceInited: undefined,
       }
-      // The login window shows this reason to the user.
+      // Also send the reason for the sign-out, since the login window shows it to the user.
       sendUserInfo({ ...left, logoutReason })
       user.resetStatus()
       startStep(store, 'uploadTask.cleanup')

@@ -58,7 +58,10 @@ export interface UserModelContext {
   readonly store: Store<'user' | 'sys' | 'app'>
   /** Counts the sign-outs. If a request was sent before the last sign-out, its answer is ignored. */
   session: number
-  /** True once the service has sent the user's resources, on which backups, trials and gifts depend. */
+  /**
+   * True once the service has sent the list of features that this user has. Backups, trials and gifts depend on this
+   * list.
+   */
   areResourcesKnown: boolean
 }
 

@@ -30,8 +30,9 @@ export class OpeningRight {
   }
 
   /**
-   * Asks whether the site may open a window or link now. Resolves with "clicked" if the user's click allows it, with
-   * "own" if the site may do it without a click, and otherwise with undefined. With `clicked`, only a click counts.
+   * Asks whether the site may open a window or link now. The result is "clicked" if the user has clicked in the site,
+   * and "own" if the site may open something without a click. If the site may open nothing, the result is undefined. If
+   * the option `clicked` is true, the site always needs a click.
    */
   async take({ clicked = false } = {}): Promise<'own' | 'clicked' | undefined> {
     const isEnough = () => this.left === 'clicked' || (this.left === 'own' && !clicked)

@@ -15,7 +15,7 @@ export async function exchangeTicket(ticket: string): Promise<AccountRecord> {
   })
   if (error) throw error
   if (!reply.success) throw new BizError({ code: reply.code, message: reply.msg })
-  // Also check the cookies if the reply reports success, since they hold the session.
+  // The service has reported success, but the session is in the cookies. So check that the cookies have arrived, too.
   const [failure, cookies = []] = await bridge.invoke('sys.cookiesRaw', { url: envConfig.cloudPanUrl })
   const names = cookies?.map(({ name }) => name) ?? []
   if (failure || !names.includes('__pus') || !names.includes('__uid')) {

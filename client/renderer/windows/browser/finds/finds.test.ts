@@ -68,7 +68,7 @@ it('lists the playlist of a film once, instead of links that work only inside th
   expect(shown).toEqual([['https://site.example/a.m3u8'], ['https://site.example/a.m3u8']])
 })
 
-it('adds a film when the page starts to play it, and keeps the files that were found before', () => {
+it('adds a film to the list of found files when the page starts to play it, and keeps the other files in the list', () => {
   const { shown, links, play } = setUp()
   links(video('https://site.example/1.mp4'))
   links({ url: 'https://site.example/1.pdf', type: 'doc' })

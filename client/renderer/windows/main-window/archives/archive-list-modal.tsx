@@ -13,7 +13,10 @@ import { PathSelectorModal } from '../file-dialogs/path-selector-modal.tsx'
 import crumbPicture from '../lists/pictures/crumb.svg'
 import { unzipTrackParams } from './track-params.ts'
 
-/** The number of the last row, which contains a button for more entries. No real entry has a negative number. */
+/**
+ * The number of the last row, which isn't an entry of the archive but a button that loads more entries. It is negative,
+ * so that no real entry has the same number.
+ */
 const MORE = -100
 const MORE_ROW: ArchiveEntry = { path_no: MORE, file_name: '', size: 0, is_folder: false }
 const SPOT = { c: 'filelist', d: 'view' }
