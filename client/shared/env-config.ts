@@ -40,8 +40,8 @@ export interface EnvConfig {
   /** Whole address of the analytics collector. */
   analyticsCollector?: string
   /**
-   * The hosts to which a link may send the client's analytics. None by default, since any web page can contain such a
-   * link.
+   * A link that opens the client can name another host to which the client then sends its analytics. Only the hosts in
+   * this list are accepted, since any web page can contain such a link. By default, the list is empty.
    */
   logDomains?: readonly string[]
   pushUrl?: string

@@ -62,7 +62,7 @@ it.each([
   expect(isInsideFolder(folder, path, windows)).toBe(inside)
 })
 
-it('changes script tags and calls in a text so that they cannot run', () => {
+it('replaces brackets in script tags and in calls such as "alert(1)", so that no script in a text can run', () => {
   expect(sanitizeScriptText('A l e r t (1) <ScRipt>confirm(2)')).toBe('A l e r t （1) 《ScRipt>confirm（2)')
   expect(sanitizeScriptText('an alert (quiet) prompts')).toBe('an alert （quiet) prompts')
 })

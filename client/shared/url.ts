@@ -44,7 +44,8 @@ export function isUrlLike(text: string): boolean {
   if (/^https?:\/\//i.test(typed)) return URL.canParse(typed)
   const address = ensureUrlScheme(typed)
   const [host] = getUrlHost(address).split(':')
-  // "Lumo-4.5" and "4.5" are no addresses. The parser refuses the first, and changes the second to "4.0.0.5".
+  // The parser turns a number such as "4.5" into the address "4.0.0.5". So a text only counts as an address if the
+  // parser leaves its host unchanged.
   return host !== '' && URL.parse(address)?.hostname === host!.toLowerCase()
 }
 

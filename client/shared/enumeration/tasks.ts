@@ -31,7 +31,7 @@ export type ETaskNodeType = (typeof ETaskNodeType)[keyof typeof ETaskNodeType]
 export const EServerTaskStatus = { todo: 0, running: 1, finish: 2, fail: 3, pause: 4 } as const
 export type EServerTaskStatus = (typeof EServerTaskStatus)[keyof typeof EServerTaskStatus]
 
-/** `conflict_mode` of a new cloud-save task. */
+/** What the service does if the user saves a link to the drive while a task for the same link already exists. */
 export const ETaskConflictMode = { Reuse: 0, Throw: 1, OnlyReuseOfflineTask: 4 } as const
 export type ETaskConflictMode = (typeof ETaskConflictMode)[keyof typeof ETaskConflictMode]
 

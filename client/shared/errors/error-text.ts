@@ -15,8 +15,8 @@ export function getErrString(err: any, codeOnly = false): string {
     if (text.startsWith('inner error')) {
       return `inner error. status_code: ${err.status || -1}_${err.code || -1}`
     }
-    // Monitoring groups failures by their text. With its id in the text, each file would have a group of its own, so
-    // the id is replaced.
+    // Monitoring groups failures by their text. If the text contained the id of a file, each file would have a group of
+    // its own. So "fid" replaces the id.
     return text.replace(/[\w^-]{32}(?=\])/, 'fid')
   }
   if (err.response && err.data) return `[API-ERROR]: ${getErrString(err.data)}`

@@ -1,4 +1,7 @@
-/** Short key of a member type, as in style names and picture names. */
+/**
+ * The member types that the service sends, with the short names by which the client finds its pictures and texts for
+ * them.
+ */
 export const MEMBER_TYPE_KEYS: Readonly<Record<string, MemberTierKey>> = {
   SUPER_VIP: 'svip',
   Z_VIP: 'zvip',

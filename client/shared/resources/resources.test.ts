@@ -53,9 +53,12 @@ it.each([
   ['1', true, true],
   ['', true, true],
   ['0', undefined, false],
-])('an item for users with the flag "%s" is shown to users with the flag %s: %s', (flag, value, matches) => {
-  expect(matchFlag(flag, value)).toBe(matches)
-})
+])(
+  'if an item is only for users with the value "%s" (0 is false, 1 is true), users with the value %s see it: %s',
+  (flag, value, matches) => {
+    expect(matchFlag(flag, value)).toBe(matches)
+  },
+)
 
 const TODAY = formatTimestamp(Date.now(), 'YYYY-MM-DD')
 

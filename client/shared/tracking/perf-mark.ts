@@ -86,8 +86,8 @@ class PerfMarkStore {
     const [start, end] = [this.findEntry(from)?.startTime, this.findEntry(to)?.startTime]
     if (!start || !end) return 0
     if (end > start) return Math.ceil(end - start)
-    // The steps are in the wrong order, or fall into the same millisecond. The second case is no fault, so only
-    // developers see this line of the log.
+    // Two steps can fall into the same millisecond, which is no fault. So this message only goes to the log for
+    // developers.
     logger.error(`perf-mark: from(${from}=${start}) to(${to}=${end})`)
     return 0
   }

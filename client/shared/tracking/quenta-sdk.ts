@@ -19,7 +19,9 @@ export interface SpotOptions extends QuentaFields {
   readonly d?: string | number
 }
 
-/** A QR code of the operator can name another host for analytics. Until this session expires, all records go there. */
+/**
+ * The content of a QR code with which the operator directs the client's analytics to another host for a limited time.
+ */
 export interface LogSession {
   readonly nivolt_qr_session_code: string
   readonly tarvek_domain: string

@@ -61,8 +61,8 @@ export class Reporter {
   private isReady = false
   private queue: MonitorRecord[] = []
   /**
-   * Errors that wait to be sent. Equal errors share one record, which contains their number. The key consists of the
-   * fields that must be equal.
+   * Errors that wait to be sent. If the same error happens again, it gets no second record. Instead, the first record
+   * counts how often the error has happened.
    */
   private errors = new Map<string, MonitorRecord>()
   private timer: ReturnType<typeof setTimeout> | undefined

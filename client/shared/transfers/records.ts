@@ -43,7 +43,9 @@ export interface TaskRecord {
   /** Bytes a second, measured. */
   readonly instSpeed: number
   readonly avgSpeed: number
-  /** Always 0, since the client adds nothing to the speed that it has measured. */
+  /**
+   * A number that is added to the measured speed. This client shows the speed as measured, so the number is always 0.
+   */
   readonly randSpeed: 0
   /** Seconds. */
   readonly remainDownloadTime?: number

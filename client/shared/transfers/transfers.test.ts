@@ -77,7 +77,7 @@ describe('the remembered upload folder', () => {
       request: () => Promise.reject(Object.assign(new Error('cut'), { code: 'ECONNRESET' })),
       stays: true,
     },
-  ])('whether the client still remembers the folder if $why: $stays', async ({ request, stays }) => {
+  ])('the upload folder is kept (true) or forgotten (false) if $why: $stays', async ({ request, stays }) => {
     vi.spyOn(console, 'log').mockImplementation(() => {})
     configureRequests({ http: { request }, platform: 'linux' })
     expect(await checkUploadPosition([{ fid: 'top' }, { fid: 'last' }])).toBe(stays)

@@ -64,8 +64,8 @@ function serve(): void {
 }
 
 /**
- * Answers requests that another thread sends directly. Failures must go to that thread, too, since the main process has
- * not asked for anything.
+ * Answers requests that come directly from another thread. Errors are sent to that thread as well, since it waits for
+ * an answer.
  */
 function serveThread(asking: MessagePort, store: Store): void {
   const reply = (message: RowsAnswer) => asking.postMessage(message)

@@ -93,8 +93,8 @@ export class BaseOrm {
     const upsert = this.db.prepare(
       `${insertSql(table, columns)} ON CONFLICT (id) DO ${updates ? `UPDATE SET ${updates}` : 'NOTHING'}`,
     )
-    // SQLite refuses an insert without all required columns, even if the row exists. So changes to a few columns need
-    // an update.
+    // `upsert` needs values for all required columns, even if the row already exists. If some of these values are
+    // missing, `update` changes the existing row instead.
     const update =
       !complete && others.length > 0
         ? this.db.prepare(

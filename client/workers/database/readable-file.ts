@@ -27,7 +27,8 @@ export const isBroken = (error: unknown) => UNREADABLE.includes(codeOf(error))
 
 export function putAside(file: string): void {
   const aside = `${file}.unreadable-${Date.now()}`
-  // The log must be moved, too. Otherwise SQLite would write the old file's log into the new file.
+  // SQLite keeps the latest changes to a database in a second file, "-wal". This file must be moved, too. Otherwise
+  // SQLite would write the old changes into the new database.
   for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) renameSync(file + part, aside + part)
 }
 

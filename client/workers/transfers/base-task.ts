@@ -72,7 +72,10 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
   instSpeed = 0
   transportSize = 0
   requestType: 'sorlix' | 'qbs' = 'sorlix'
-  /** The error of the first attempt. After such an error, the second attempt uses another connection. */
+  /**
+   * The error of the first attempt to transfer the file. It is kept for the report to the operator, since a second
+   * attempt follows.
+   */
   sorlixError: unknown
   serviceDomain = ''
   logInited = false
@@ -273,8 +276,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     const last = this.transSizeSnapshoots.at(-1)
     if (this.transSizeSnapshoots.length < MIN_SNAPSHOOT_LEN || !first || !last) return undefined
     if (last.ts === first.ts) return undefined
-    // The size can shrink, since a new attempt begins with the bytes that were stored. The speed must not become
-    // negative.
+    // A new attempt continues from the bytes that were stored, which can be fewer than those already counted. The
+    // difference is then negative, but the speed must not be.
     return Math.max(0, last.size - first.size) / ((last.ts - first.ts) / 1000)
   }
 

@@ -48,7 +48,7 @@ import { TypeStatuses } from './type-statuses.ts'
 
 const FIRST_WAIT_MS = 1000
 const MOST_WAIT_MS = 10_000
-/** How long an office program waits until its documents can be backed up. */
+/** The longest time that an office program must wait for the client to prepare the backup of office documents. */
 const OFFICE_WAIT_MS = 10_000
 const DISK_WAIT_MS = 5000
 
@@ -225,8 +225,8 @@ export class BackupManager implements BackupHost {
    * returns only if they switch it on again in the office program.
    */
   private async openOffice(isWanted: boolean): Promise<OfficeDirTask | undefined> {
-    // Backups are restored only for users who may make backups. So the client creates the folder for office documents
-    // only after backups have been restored.
+    // The backup of office documents may be among the backups that the client is still restoring. So wait for them
+    // before creating a new one.
     await this.restoring
     const find = () => this.tasks.values().find(task => task instanceof OfficeDirTask)
     const { preference, officeFolder: dirPath } = this.surroundings

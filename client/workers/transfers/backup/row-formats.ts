@@ -19,8 +19,8 @@ export const KNOWN_COLUMNS = [
   'updateTime',
   'fid',
   'finishTime',
-  // If a file has another `dirFid` than its folder, the folder was replaced in the drive. The file may then be missing
-  // there.
+  // The id of the folder in the drive to which the file was uploaded. If the backup uses a new folder by now, the file
+  // may be missing in the new folder.
   'dirFid',
 ]
 

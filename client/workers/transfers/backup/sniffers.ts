@@ -197,7 +197,10 @@ function rowOf(path: string, { size, mtimeMs }: Found): Writable<SniffedRow> {
 
 const URGENCY: Readonly<Record<SniffedStatus, number>> = { finish: 1, running: 2, error: 3 }
 
-/** Adds a file to the row of its folder. Only folders directly in the searched folder have a row. */
+/**
+ * Adds a file to the row of a folder. Only folders directly in the searched folder have a row. Files in their
+ * subfolders are added to the same row.
+ */
 function addToFolder(
   rows: Map<string, Writable<SniffedRow>>,
   path: string,

@@ -82,7 +82,7 @@ describe('the schedule of a backup', () => {
     schedule.close()
   })
 
-  it('keeps a schedule with intervals if only the hours for daily uploads change, and replaces it if the interval or the mode changes', () => {
+  it('replaces a schedule only if a setting that it uses has changed', () => {
     const { schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...office }, 12)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...night })).toBe(true)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 3 }, ...office })).toBe(false)

@@ -98,7 +98,9 @@ export async function inFolder<T>(
   }
 }
 
-/** An open folder. All files that are being saved in it share it, since opening it for each file would take longer. */
+/**
+ * A folder that stays open while files are being saved in it. Opening the folder again for each file would take longer.
+ */
 interface OpenFolder {
   readonly key: string
   readonly number: number

@@ -154,8 +154,8 @@ export class DownloadStarter {
           // All bytes of this block had arrived before the download was interrupted, so nothing is left to fetch.
           if (order.from === order.to) return { ...order, received: 0 }
           const onEvent = (state: FetchState) => {
-            // Two blocks with different versions come from different files, since the file was replaced in the drive
-            // meanwhile.
+            // If two blocks have different versions, the file was replaced in the drive during the download. The blocks
+            // don't fit together, so this attempt fails.
             if (state.version !== (partition.version || state.version)) fail(versionChanged())
             else onState(state)
           }
@@ -237,8 +237,9 @@ export class DownloadStarter {
       return { fileSize, version: '' }
     }
     if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
-    // The error may come from a proxy, although the file hasn't changed. The drive sends the file's size with each new
-    // link. So request one, and check whether the server behind it has a file of this size.
+    // The error says that the file has changed, but it may come from a proxy. So the client requests a new link, with
+    // which the drive also sends the file's size. If the server has a file of another size, a new download can't
+    // succeed.
     this.url = ''
     const remote = await this.probe()
     if (remote.fileSize !== (this.statedSize ?? remote.fileSize)) return undefined
@@ -254,7 +255,10 @@ export class DownloadStarter {
     )
   }
 
-  /** All blocks wait for the same new link. */
+  /**
+   * Returns the download link. If the link is about to expire, the client requests a new one, and all blocks of the
+   * file wait for it.
+   */
   private async link(): Promise<string> {
     if (checkDownloadUrlExpired(this.url, this.marginMinutes)) {
       this.renewal ??= this.renew().finally(() => {
@@ -275,8 +279,8 @@ export class DownloadStarter {
   }
 
   /**
-   * Reports progress now, or when `PROGRESS_MS` have passed since the last report. So the last bytes are reported even
-   * if the download then stalls.
+   * Reports progress at once if the last report was at least `PROGRESS_MS` ago. Otherwise a timer sends the report
+   * later, so the last bytes are reported even if the download then stalls.
    */
   private reportSoon(): void {
     const wait = this.lastReport + PROGRESS_MS - performance.now()
