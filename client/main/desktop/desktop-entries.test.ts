@@ -92,7 +92,7 @@ it.each([
   },
 )
 
-it('clients in different folders start with the computer independently, and a moved client notices that it no longer starts', async () => {
+it('two clients can both start with the computer, and a client that was moved to another folder finds out that the computer no longer starts it', async () => {
   const clientIn = (name: string) => entriesOf(join(home, name, '100% "data"'), join(home, name, 'run.mjs'))
   for (const name of ['first', 'second']) {
     mkdirSync(join(home, name, '100% "data"'), { recursive: true })

@@ -22,8 +22,9 @@ export class NivoltLinkCache {
   }
 
   /**
-   * Finds out whether a QR code has directed the analytics to another host. The link from the QR code names this host
-   * and the time until which it is used. The link is among the arguments of this start, or was stored earlier.
+   * For a limited time, the client can send its analytics to another host. A link from a QR code names this host and
+   * the end of this time. Looks for the link among the arguments with which the client was started, or else uses the
+   * link that was stored earlier.
    */
   init(argv: readonly string[]): void {
     this.parse(argv)

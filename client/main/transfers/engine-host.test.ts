@@ -82,7 +82,7 @@ it('notifies pages when an engine has ended, but not when it could not start, si
   expect(emit).toHaveBeenCalledOnce()
 })
 
-it('the next user waits only until the previous engine has stored everything, while quitting waits until its thread has ended', async () => {
+it('a new user waits only until the previous user’s engine has stored everything, while quitting waits until the threads of all engines have ended', async () => {
   canStart = true
   let uid = 'first'
   const host = new TransferEngineHost({

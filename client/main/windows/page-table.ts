@@ -6,7 +6,8 @@ export function resolveHTMLPath(file: string): string {
 }
 
 /**
- * Addresses of pages, by page name. The main window's address is put together elsewhere, so it has only its name here.
+ * The addresses of the client's pages. The main page is an exception: its address is put together elsewhere, so the
+ * table contains only the word "main" for it.
  */
 export const PageUrlMap = {
   main: 'main',

@@ -87,9 +87,9 @@ export class LayerElement extends Container {
   }
 
   /**
-   * Whether the layer is first drawn into a picture of its own. While a layer fades, its parts would otherwise show
-   * through one another. A layer with a matte needs such a picture, too: the renderer's own masks only work for
-   * outlines, and not for pictures and opacity.
+   * Whether the layer is first drawn into a separate picture, which is then drawn onto the canvas. Otherwise, the parts
+   * of a half transparent layer would show through one another. A layer with a matte needs the separate picture, too: a
+   * matte can be a photo or partly transparent, while the renderer's own masks only cut along outlines.
    */
   override isPutTogether(): boolean {
     if (this.is3D) return false
@@ -180,7 +180,8 @@ export class ShapeElement extends LayerElement {
   override updateLottie(force = false): void {
     super.updateLottie(force)
     const { shapes } = this.lottieLayer as ShapeLottieLayer
-    // The constructor of the base class also calls this, before `primitives` exists.
+    // The constructor of the base class already calls this method. At that time, `primitives` doesn't exist yet, so
+    // there is nothing to update.
     if (shapes._mdf) for (const primitive of this.primitives ?? []) primitive.updateLottiePrimitive()
   }
 }

@@ -276,8 +276,7 @@ export class LottieAnimation extends Timeline {
     // Build the lowest layer first, since the layers are drawn in this order.
     const built = layers.toReversed().flatMap(data => this.buildLayer(data, composition) ?? [])
     const byId = new Map(built.map(one => [one.data.ind ?? layers.indexOf(one.data), one]))
-    // A composition in space needs no camera of its own: it is seen through the camera of the composition that contains
-    // it.
+    // A 3D composition is seen through the camera of the composition that contains it, so it needs none of its own.
     const view = display.is3D ? undefined : this.viewOf(built, composition)
     let space: PerspectiveElement3D | undefined
     for (const { data, layer, element } of built) {
@@ -296,8 +295,9 @@ export class LottieAnimation extends Timeline {
         space ??= display.addChild(new PerspectiveElement3D(view, this.options.depthTest !== false))
         space.addChild(element)
       } else {
-        // A flat layer between 3D layers splits them into two pictures, so that it can cover the ones before it. A null
-        // layer is invisible and covers nothing, so the 3D layers around it stay in one picture.
+        // A flat layer must cover the 3D layers that were drawn before it. So their common picture ends here, and the
+        // next 3D layers are drawn into a new picture on top. A null layer is invisible and covers nothing, so after
+        // it, the same picture continues.
         if (!(element instanceof NullElement)) space = undefined
         display.addChild(element)
       }
@@ -387,7 +387,7 @@ function below({ childLayers }: CompLottieLayer): BaseLottieLayer[] {
 
 function follow({ layer, element }: Built, parent: Built | undefined): void {
   if (!element || !parent?.element) return
-  // A flat layer can't follow a layer in space, so ignore such a parent.
+  // A flat layer doesn't move with a 3D layer, even if the file names the 3D layer as its parent.
   if (parent.element.is3D && !element.is3D) return
   layer.setTransformHierarchy(parent.layer)
   element.setTransformHierarchy(parent.element)

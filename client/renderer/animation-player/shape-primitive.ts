@@ -86,8 +86,8 @@ function draw(graphics: Graphics, style: ShapeStyle): void {
 }
 
 /**
- * Returns one outline for all paths. With a gradient, each path gets its own outline, so that the paths don't cut holes
- * into one another.
+ * Returns the outlines to draw. Normally, all paths share one outline, and where they overlap, one can cut a hole into
+ * another. With a gradient, each path has an outline of its own, so that there are no such holes.
  */
 function toOutlines(style: ShapeStyle): Path2D[] {
   const whole = new Path2D()

@@ -56,7 +56,7 @@ it.each([
   },
 )
 
-it('when playing backwards, emits the event of a frame after leaving that frame', () => {
+it('an animation that plays backwards emits the event of a frame only when it leaves this frame', () => {
   const reached: string[] = []
   const { frames } = play({}, [20, 40, 40], timeline => {
     timeline.goToAndPlay(10, true).setDirection(-1)
@@ -78,7 +78,7 @@ it('an animation that has ended plays again only if the caller chooses a range o
   expect(timeline.frame).toBe(8)
 })
 
-it('while an animation is stopped, it stays at the same frame, and the delay before it starts to move does not pass', () => {
+it('an animation that is stopped during the pause before its start keeps its frame, and continues the pause when it plays again', () => {
   const { timeline, frames, events } = play({ infinite: true, wait: 500 }, [400])
   expect(timeline.goToAndStop(1000).frame).toBe(10)
   timeline.update(1000)

@@ -64,7 +64,7 @@ export interface DriveFile {
   }
   /** Identifies a row in lists that can show the same file more than once. */
   readonly rowId?: string
-  /** True if the entry was brought to the top of its folder, since the user asked where it is. */
+  /** True if the user asked where this file or folder is. The list then shows it at the top. */
   readonly isAnchorFile?: boolean
 }
 

@@ -49,7 +49,10 @@ export interface ResourceFile {
   readonly format_type?: string
 }
 
-/** The content of a link or torrent, or the task that saves it. */
+/**
+ * The service's answer when the client sends a link or torrent. It lists the files that can be saved or, if the service
+ * saves them at once, identifies the task that does so.
+ */
 export interface ParseReply {
   readonly task_id?: string
   /** Identifies the link or torrent in the later request that saves its files. */

@@ -12,10 +12,11 @@ const PATIENT_TRIES = 50
 const ELEVATED_TRIES = 200
 
 /**
- * How a search for updates has begun. "asked": the update service searches. "unreachable": the service runs, but
- * doesn't answer. If the service doesn't run, and starting it doesn't help, the client itself runs the service's
- * program with the user's rights. "alone": this program searches. "failed": the program doesn't answer, but may do so
- * next time. "broken": the program doesn't work, so the client must search without it.
+ * What came of the client's request to search for updates. "asked": the update service searches. "unreachable": the
+ * service runs, but doesn't answer. In the other cases, the service wasn't running, and starting it didn't help. So the
+ * client has started the updater program itself. "alone": the updater program searches without the service. "failed":
+ * the updater program didn't answer, but may do so next time. "broken": the updater program can't be used, so the
+ * client must search without it.
  */
 export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broken'
 
@@ -126,8 +127,8 @@ export class ServiceUpdater {
       connector.abortInitClient()
       return false
     }
-    // While the user was asked for the rights, the service may have found another version, and sent new arguments to
-    // install it. Don't delete the new arguments.
+    // While the user was asked for administrator rights, the service may have found another version, and sent new
+    // arguments to install it. Keep these new arguments.
     if (this.elevatedArguments === elevatedArguments) this.elevatedArguments = ''
     void connector.connect(ELEVATED_TRIES, UPDATE_CONNECT_TYPE.uac_sys_mode)
     return true

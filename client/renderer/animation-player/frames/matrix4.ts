@@ -85,8 +85,8 @@ export class Matrix4 {
     return result
   }
 
-  // These six numbers form a 2D transform, for flat objects that follow an object in space. A 2D transform can't make
-  // distant parts smaller, so all parts are drawn as if they were as far away as the object's origin.
+  // These six numbers are a 2D transform, for flat objects that are attached to a 3D object. A 2D transform draws near
+  // and distant parts at the same scale. Here, it is the scale at the origin of the 3D object.
   get a(): number {
     return this.slope(0, this.tx)
   }

@@ -99,7 +99,10 @@ class KeyedPathFrames implements PathFrames {
   }
 }
 
-/** A path that is computed from numbers such as a size or a radius, and again whenever one of them changes. */
+/**
+ * A path that is computed from numbers, such as a size or a radius. When one of these numbers changes, the path is
+ * computed again.
+ */
 class GeometricPathFrames extends DynamicPropertyContainer implements PathFrames {
   v: ShapePath
   private readonly draw: () => ShapePath

@@ -96,8 +96,8 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
     return pathOf(...(clockwise ? corners : [corners[0]!, ...corners.slice(1).reverse()]))
   }
   const a = r * (1 - ROUND)
-  // The points where the straight sides of the rectangle meet the rounded corners. Each comes with the control point
-  // that bends the corner. A straight side needs no control point, so the point itself stands in its place.
+  // Each pair begins with a point where a straight side of the rectangle meets a rounded corner. The second point is
+  // the control point that bends this corner.
   const ends: readonly (readonly [Point, Point])[] = [
     [
       [right, top + r],
@@ -133,7 +133,8 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
     ],
   ]
   const vertices = ends.map(([place, curved], index) => {
-    // The first vertex ends a rounded corner, the second begins the next corner, and so on.
+    // Each point lies between a straight side and a rounded corner, and the path is bent only towards the corner. Going
+    // round the rectangle, the first point lies after a corner, the second before the next corner, and so on.
     const isAfterCorner = index % 2 === 0
     return isAfterCorner ? ([place, place, curved] as const) : ([place, curved, place] as const)
   })
