@@ -4,8 +4,9 @@ export const PARTNER_CHANNEL = 'vemlopan@brimo'
 export const APP_CHANNEL_KEY = 'global:appch'
 
 /**
- * Returns the distribution channel of the client. This is the channel of this build or, if the build has none,
- * `stored`: the channel of the first installation. If nothing is stored yet, the caller must store `toStore`.
+ * Returns the distribution channel of the client. This is the channel of this build or, if the build has none, the
+ * channel of the first installation (`stored`). At the first start, nothing is stored yet. Then the result contains
+ * `toStore`, which the caller must store for later starts.
  */
 export function resolveAppChannel(
   stored: unknown,

@@ -41,7 +41,7 @@ export interface ExtFilter {
 
 interface FileTypeConfig {
   readonly options: readonly BackupFileOption[]
-  /** Further categories, which are shown in a group of their own. */
+  /** Categories of files that the settings page shows apart from `options`, such as pictures received in chats. */
   readonly extend: readonly (BackupFileOption & { readonly rules: readonly FolderRule[] })[]
   readonly rules?: readonly FolderRule[]
 }

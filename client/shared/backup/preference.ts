@@ -43,7 +43,10 @@ export interface BackupSetting {
   readonly fileTypes?: readonly string[]
   readonly backupMode?: EBackupMode
   readonly backupOptimize?: BackupOptimize
-  /** Files and folders, directly in the backed-up folder, that the user has excluded. */
+  /**
+   * The names of files and folders that the user has excluded from the backup. Only names directly in the backed-up
+   * folder count, not those in its subfolders.
+   */
   readonly clientFilters?: readonly string[]
   /** Only for office documents: above 0 if the user has switched on real-time backup in the office program's add-in. */
   readonly realtimeState?: number

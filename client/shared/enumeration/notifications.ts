@@ -14,7 +14,10 @@ export const NotificationType = {
   unzipError: 'unzipError',
   /** The user has copied a link to files that another user shares. */
   clipboard: 'clipboard',
-  /** Shows a series of videos that the user has saved, after they haven't used the client for some time. */
+  /**
+   * Reminds the user of a saved series of videos. This notice appears when the user hasn't used the client for some
+   * time.
+   */
   inactiveTransfer: 'inactiveTransfer',
   speedupDownloadFinish: 'speedupDownloadFinish',
   speedupDownloadError: 'speedupDownloadError',
@@ -29,7 +32,10 @@ export const NotificationType = {
 } as const
 export type NotificationType = (typeof NotificationType)[keyof typeof NotificationType]
 
-/** Size of the notice window: one notice, or a list. */
+/**
+ * The notice window has three sizes: `single` for a notice about one thing, `multiple` for a notice with a list, and
+ * `general` for all others.
+ */
 export const NotificationWindowSizeType = {
   general: 'general',
   single: 'single',

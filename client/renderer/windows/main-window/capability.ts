@@ -42,8 +42,8 @@ export interface Capability {
    */
   readonly steps?: Readonly<Record<string, Readonly<Record<string, (payload?: any) => unknown>>>>
   /**
-   * What the capability adds to the frame around all screens: menu entries that add links, torrents and backups, and
-   * the numbers of running tasks.
+   * What this feature adds to the parts of the window that all screens share: menu entries for adding links, torrents
+   * and backups, and the numbers of running tasks.
    */
   readonly frame?: Partial<FrameParts>
   /** Components that the window always draws, whichever screen is open. */

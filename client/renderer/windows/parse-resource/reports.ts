@@ -41,7 +41,10 @@ function commonFields(state: State): QuentaFields {
   }
 }
 
-/** Reports a click or another event to analytics, with all that is known about the resource. */
+/**
+ * Reports an event in this window to analytics, together with what is known about the link or torrent, such as its
+ * title and size.
+ */
 export function commonQuentaLog(
   state: State,
   method: 'click' | 'exposure' | 'event',

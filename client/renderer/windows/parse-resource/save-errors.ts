@@ -81,7 +81,8 @@ export async function handleSaveError(error: unknown, occasion: Occasion): Promi
     toast.error(reason)
     return
   }
-  // Don't keep this window on top, since it would cover the offer in the main window.
+  // The main window is about to offer a purchase that would help. Stop keeping this window above all others, since it
+  // would cover the offer.
   await bridge.invoke('private:set-always-on-top', { value: false })
   await bridge.invoke('sys.evokeMainWindow', { ...offer, reason })
 }

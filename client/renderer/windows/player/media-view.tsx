@@ -29,8 +29,8 @@ document.documentElement.style.background = isAudio ? '#fff' : '#000'
 const fail = async () => {
   // If nothing can be played, hide the content of the web view: the window shows the error.
   document.body.hidden = !media?.readyState
-  // The player's error doesn't contain the HTTP status, so request the file again to get it. Request its first 7 bytes,
-  // since the server needs these to recognise a playlist. It answers playlists with an error status.
+  // The player's error doesn't contain the HTTP status, so request the file again to get it. The first 7 bytes are
+  // enough: by them, the server recognises a playlist, which it answers with an error status.
   const answer = await fetch(location.href, { headers: { range: 'bytes=0-6' } }).catch(() => undefined)
   send({ code: media?.error?.code ?? (media ? 4 : 2), at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
 }

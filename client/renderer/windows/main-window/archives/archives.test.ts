@@ -203,7 +203,7 @@ it('follows a decompression to its end', async () => {
 it.each([
   { why: 'was cancelled elsewhere', answer: { data: { status: 4 } } },
   { why: 'the service no longer knows', answer: refusal(14004) },
-])('removes a decompression that $why', async ({ answer }) => {
+])('a decompression that $why disappears from the list of tasks', async ({ answer }) => {
   service['task'] = () => answer
   await begin()
   toasts = []

@@ -53,7 +53,8 @@ export class PasswordAsker {
           return { answer: await step(typed), password: typed }
         } catch (error: any) {
           if (!isPasswordCode(error?.code)) throw error
-          // Whether another request uses the prompt by now. Then this one gives up.
+          // There is only one prompt. If another request has taken it over since this request asked, the user can't
+          // answer this request any more, so it ends.
           const isReplaced = hasAsked && this.asking !== own
           if (!isWanted() || isReplaced) return undefined
           hasAsked = true

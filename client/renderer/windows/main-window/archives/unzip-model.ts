@@ -250,7 +250,7 @@ export const unzipModel = defineModel({
   },
 })
 
-/** The folder that the service proposes. */
+/** Returns the folder of the drive that the service proposes for the unpacked files. */
 async function fetchTarget({ fid }: DriveFile): Promise<UnzipTarget> {
   try {
     const { dir } = await getArchiveTargetDir({ fid })

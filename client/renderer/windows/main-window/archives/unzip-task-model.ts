@@ -34,7 +34,8 @@ interface TaskState {
 
 interface UnzipTaskState {
   /**
-   * Lists for the task cards, although there is never more than one task. After a success, it is in `completeTasks`.
+   * The current decompression. When it has succeeded, it moves to `completeTasks`. There is never more than one, but
+   * the task cards need lists.
    */
   readonly tasks: readonly TaskRecord[]
   readonly completeTasks: readonly TaskRecord[]

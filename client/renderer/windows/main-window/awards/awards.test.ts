@@ -71,7 +71,7 @@ it('claims an award only once, when it is due, and shows it', async () => {
   expect(takes()).toBe(1)
 })
 
-it('shows nothing if the service refuses, and claims no award on the transfer page', async () => {
+it('shows no award if the service refuses it, and does not even request one on the transfer page', async () => {
   answers = { 'distribute/pc/upload/act/detail': upload(1) }
   await store.dispatch.award.receiveAward()
   expect(opened).toEqual([])

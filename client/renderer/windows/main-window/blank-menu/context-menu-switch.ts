@@ -15,8 +15,8 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // A box inside the list has handled this right click, so the list's menu stays closed. The list itself receives the
-    // click last. Then this click is over, and the next one may open the menu.
+    // A box inside the list has already handled this right click, so don't open the list's menu. When the list itself
+    // calls this function, without `isSkipNext`, the click is over. So the next click may open the menu again.
     if (!isSkipNext) skipNext = false
     return
   }

@@ -17,7 +17,10 @@ const TAB_LOG_NAMES: Readonly<Record<string, string>> = {
   Z_VIP: 'vemlodrive_zvip_tab',
 }
 
-/** Shows the user or a special header from the service, and the tabs of the tiers. */
+/**
+ * The top of the payment dialog. It shows the user's name and membership, or a title from the service if there is one.
+ * It also has a tab for each kind of membership that the user can buy.
+ */
 export function CashierHeader() {
   const activeTab = useCashier(state => state.app.activeTab)
   const configs = useCashier(state => state.app.customHeaderConfigs)

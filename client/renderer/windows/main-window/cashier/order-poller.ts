@@ -38,7 +38,7 @@ export interface OrderEvents {
   /** The order has expired. If its payment code is on the screen, a new code replaces it. */
   qrCodeOverdue(option: OrderOption): void
   checkError(option: OrderOption, failure: CashierFailure): void
-  /** The service has answered, even if the answer is an error. */
+  /** Called after each successful request about an order, which shows that the service can be reached. */
   answered(): void
 }
 

@@ -4,7 +4,10 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import type { RootState } from '../../../store/model.ts'
 import { getDisplaySpeed } from '../transfers/rows/task-texts.ts'
 
-/** The number of tasks that are sent to the list beside the ball. */
+/**
+ * The floating ball on the desktop has a list beside it. The list shows at most this many uploads and this many
+ * downloads.
+ */
 const ITEMS = 5
 
 interface Running {

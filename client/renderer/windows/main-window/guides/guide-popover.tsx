@@ -12,8 +12,8 @@ import { dispatch, store, useSelector } from '../../../store/index.ts'
 import './guides.css'
 
 /**
- * The storage key under which this window counts how often each guide was closed. Once the window has a guide for new
- * users, it counts all guides under another key.
+ * The storage key under which this window counts how often the user has closed each guide. Guides for new users have
+ * another key. As soon as the window contains such a guide, it uses that key for all guides.
  */
 let countKey = UID_GUIDE_STATE
 

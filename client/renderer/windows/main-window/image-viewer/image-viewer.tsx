@@ -19,8 +19,8 @@ import { ToolIcon } from './tool-icon.tsx'
 import { reportClick, ViewerToolbar } from './viewer-toolbar.tsx'
 
 /**
- * The dark grey that white becomes behind the viewer's half-transparent background. The edge of the window has the same
- * colour while the viewer is open.
+ * The viewer covers the window with a dark, half-transparent layer, through which white looks dark grey. The edge of
+ * the window gets this grey, too, while the viewer is open.
  */
 const DIMMED = '#383838'
 

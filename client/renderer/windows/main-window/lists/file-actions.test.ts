@@ -52,7 +52,7 @@ it('creates no new folder until a file that is being renamed has a valid name', 
   expect(store.getState().file.all).toMatchObject({ editingRowKey: 'old', isAwaitCreateFolder: true })
 })
 
-it('reports the first name of a new folder as its creation, and a later name as a renaming', async () => {
+it('says "created" when a new folder gets its first name, and "renamed" when the name changes later', async () => {
   refusesNames = false
   const success = vi.spyOn(toast, 'success').mockImplementation(() => {})
   const list = new ListControl({ listType: 'all' } as ListDescription, '0', {}, operations)

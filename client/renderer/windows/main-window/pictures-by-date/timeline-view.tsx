@@ -44,8 +44,8 @@ export function TimelineView({ list, grouping, cardPx, timeOf, nameOf }: Timelin
     count: lines.length,
     getScrollElement: () => box.current,
     estimateSize: index => lines[index]!.height,
-    // This must be a new function when the lines change. Then the heights of all lines are measured again, since a line
-    // that contained a date may now contain pictures.
+    // The list measures the heights of all lines again when it gets a new function here. So create a new one when
+    // `lines` changes: a line that contained a date may now contain pictures.
     getItemKey: useCallback((index: number) => `${lines[index]!.top}`, [lines]),
     overscan: SPARE_LINES,
   })

@@ -12,8 +12,9 @@ interface CapacityView {
   readonly state: 'error' | 'warning' | 'medium' | ''
   readonly text: string
   /**
-   * How full the drive is, from 1 to 3, for analytics. `clickLevel` is reported when the user clicks the bar, and
-   * `exposedLevel` when the bar appears. Each of them has its own limits between the three steps.
+   * Both numbers say how full the drive is, from 1 (much free space) to 3 (nearly full). Analytics get `clickLevel`
+   * when the user clicks the bar, and `exposedLevel` when the used space has changed. The two differ only if exactly
+   * 60% is used.
    */
   readonly clickLevel: 1 | 2 | 3
   readonly exposedLevel: 1 | 2 | 3

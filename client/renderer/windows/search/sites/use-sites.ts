@@ -23,7 +23,8 @@ export function useBookmarks(): { readonly list?: readonly Bookmark[]; readonly 
         bookmarks = await bridge.invoke('bookmarks.fetch')
         take(bookmarks)
       } catch (error) {
-        // Report the error code if there is one, since the message of a failed request contains its address.
+        // If the error has a code, report the code instead of the message. The message of a failed request contains the
+        // requested address, which says nothing about the cause.
         error_msg = String(getErrCode(error) || getErrString(error))
       }
       appQuenta.event('bookmark_get_result', {

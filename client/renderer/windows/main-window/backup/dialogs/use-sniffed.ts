@@ -24,8 +24,8 @@ export function useSniffed(
       .then(list => {
         if (isGone) return
         setLoaded({ type, list })
-        // The floating ball shows how many of these files are new. Put a copy of the record into the store, so that
-        // this number is computed again.
+        // The user has now seen some new files, so the floating ball must count again how many are still new. It counts
+        // only when `sniffed` in the store is a new object, so store a copy.
         if (rememberSeen(type, list.files)) {
           dispatch.backupTask.updateData({ sniffed: { ...store.getState().backupTask.sniffed } })
         }

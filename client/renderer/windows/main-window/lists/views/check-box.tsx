@@ -10,7 +10,10 @@ interface CheckBoxProps {
   readonly onTick?: () => void
 }
 
-/** A click on a check box doesn't move the keyboard focus there. But it ends the editing of a name. */
+/**
+ * Keeps a click on a check box from moving the keyboard focus there. If the user is editing a name, the text field must
+ * still lose the focus, since that ends the editing.
+ */
 function keepFocus(event: MouseEvent): void {
   event.preventDefault()
   const { activeElement } = document

@@ -11,8 +11,9 @@ export function filesOf(pages: Pages): DriveFile[] {
 }
 
 /**
- * Whether all files that the user has selected are loaded. For a whole folder, this is certain only if the folder has a
- * single page. Between two requests, the owner may have changed the folder, which moves files to other pages.
+ * Whether all files that the user has selected are loaded. If the user has selected the whole folder, this is certain
+ * only for a folder with a single page. With more pages, a file could be missing: if the owner changes the folder
+ * between two requests, files move to other pages.
  */
 export function isComplete({ isAll, marked }: Choice, pages: Pages, lastPage: number): boolean {
   if (isAll) return lastPage <= 1
