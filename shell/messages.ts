@@ -6,7 +6,7 @@ import { encode, Serialized } from './wire.ts'
 
 export { aroundRows, decode, encode, Serialized, serialize } from './wire.ts'
 
-/** The first character of a message's text if all characters after it are plain JSON. */
+/** Marks a message as plain JSON. The message begins with this character, and the JSON follows after it. */
 export const PLAIN_JSON = '='
 /**
  * The first character of a text in JSON with marks. The marks stand for values that JSON can't express, such as dates.
@@ -14,8 +14,8 @@ export const PLAIN_JSON = '='
 export const MARKED_JSON = '*'
 
 /**
- * Spaces that a long text can have after its first character and at its end. When the text becomes part of a larger
- * message, the rest of that message is written over these spaces. Without them, the long text would have to be copied,
+ * A long text gets these spaces after its first character and at its end. If the text later becomes part of a larger
+ * message, the rest of that message is written into this room. Without it, the whole text would have to be copied,
  * which takes 130 ms for 60 MB. JSON ignores spaces that are left over.
  */
 export const ROOM = ' '.repeat(512)
@@ -24,8 +24,9 @@ const BLANK = 0x20
 const HOLE = '\u0000hole\u0000'
 
 /**
- * Puts a serialized value into a larger value, and returns the text of the larger one. `around` builds the larger value
- * with a placeholder in it. The text of `inner` then replaces the placeholder, so `inner` is never parsed.
+ * Returns the text of a larger value that contains `inner`, which is a text already. `around` is called with a
+ * placeholder and returns the larger value with this placeholder in it. The text of `inner` then replaces the
+ * placeholder, so it need not be parsed.
  */
 export function serializeAround(inner: Serialized, around: (hole: unknown) => unknown): Serialized {
   const [head, tail] = encode(around(HOLE)).split(JSON.stringify(HOLE)) as [string, string]

@@ -17,7 +17,8 @@ set -euo pipefail
 PATH=$(tr : '\n' <<<"$PATH" | grep -v node_modules | paste -sd :)
 tools=$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)
 kept=/var/tmp/fresh-machine
-# The folder of the bare Debian. Its name changes with this script, so that a changed script makes a new system.
+# The folder of the bare Debian. Its name is the checksum of this script. So after a change to the script, there is no
+# folder with the new name yet, and a new Debian is made.
 base=$kept/$(cksum <"${BASH_SOURCE[0]}" | cut -d ' ' -f 1)
 first_start='node tools/lib/first-start.mjs'
 # Only root can run these tests, since an ordinary user can't mount disks.

@@ -21,7 +21,8 @@ const canStore = isWritable(root)
 if (!isWritable(tmpdir())) {
   refuse(`Nothing can be stored in ${tmpdir()}, which every program needs. Name another folder by TMPDIR.`)
 }
-// Tests always write files into the project's folder. Other commands only write there if packages must be installed.
+// Tests always write files into the project's folder, and so does the installation of missing packages. In these two
+// cases, the user must be allowed to write there.
 if ((isUnusable || command === 'test') && !canStore) {
   const owner = process.getuid()
   refuse(

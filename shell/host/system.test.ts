@@ -37,7 +37,7 @@ it("finds the user's folders under the names that the desktop has stored", async
   expect(() => system.path('constructor' as 'home')).toThrow('constructor')
 })
 
-it('uses the folder Downloads when the desktop names the home folder itself for downloads', async () => {
+it('uses the folder Downloads if the desktop is set to put downloads straight into the home folder', async () => {
   await writeFile(join(folder, 'user-dirs.dirs'), 'XDG_DOWNLOAD_DIR="$HOME/"\n')
   system = await createSystem({ name: 'Client', dataDir: '/data' })
   expect(system.path('downloads')).toBe('/home/li/Downloads')

@@ -44,9 +44,9 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // The browser and its toolkit GTK read the same arguments, but must use different displays. The browser uses the last
-  // one, which is the user's display. GTK doesn't know the spelling "-display" with a single dash, so it uses the first
-  // one, which is our own.
+  // The browser and its toolkit GTK both read these arguments. The browser uses the last display that they name, which
+  // is the user's. GTK doesn't understand "-display" with a single dash, so it uses the display before that, which is
+  // our own.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 
@@ -61,9 +61,8 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   })
   let before = Buffer.alloc(0)
   display.on('data', (chunk: Buffer) => {
-    // GTK must not recognise the setting, so one letter of its name is changed. The name may be split between two
-    // chunks, and the first chunk has then been sent already. So the last letter is changed, which is always in the
-    // present chunk.
+    // GTK must not find the setting for title buttons, so the last letter of the setting's name is changed on the way
+    // to GTK. The first letters may have been sent already, if the name is split between two chunks.
     const all = Buffer.concat([before, chunk])
     const at = all.indexOf(SETTING)
     if (at !== -1) chunk[at + SETTING.length - 1 - before.length] = 0x5f

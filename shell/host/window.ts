@@ -21,7 +21,10 @@ export interface WindowParts extends PlaceParts {
   readonly name: string
   /** The user agent for the client's pages and services. Foreign sites see the browser's own user agent. */
   readonly userAgent: string | undefined
-  /** Resolves with the path of a page, without a slash at its start. Rejects if there is no such page. */
+  /**
+   * Turns the address of one of the client's pages into its path, such as "index.html?name=main". Rejects if the client
+   * has no such page.
+   */
   resolve(url: string): Promise<string>
   start(caller: Caller): Omit<PageStart, 'showsEdge'>
   startAddress(windowId: number, viewId: number): string

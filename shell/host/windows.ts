@@ -149,7 +149,8 @@ export class WindowList
   }
 
   async reopen(): Promise<void> {
-    // The window that the user worked with comes back on top, even if another window was opened later.
+    // The browser has restarted, and all windows are opened again. The window that the user worked with last must be on
+    // top, not the one that was opened last. So the windows are sorted by their last use.
     const order = [...this.order]
     const windows = [...this.opened.values()].sort((one, other) => order.indexOf(one) - order.indexOf(other))
     await Promise.all(windows.map(window => window.reopen()))
@@ -222,7 +223,8 @@ export class WindowList
    */
   private async besideOthers(size: { width: number; height: number }): Promise<Partial<Bounds>> {
     const shown = this.all().filter(window => window.isVisible() && !window.isMinimized())
-    // The new window is placed beside the largest one, since it may have been opened from a notice in a corner.
+    // The new window is placed beside the largest window, not beside the one that asked for it, which may be a small
+    // notice in a corner of the screen.
     const [largest, ...others] = shown.map(window => window.bounds()).sort((a, b) => b.width - a.width)
     if (!largest) return size
     return stepAside([largest, ...others], size, (await this.displayAt(largest)).workArea)

@@ -42,9 +42,9 @@ export interface Desktop {
   /** True for window managers such as i3 and sway. They lay windows side by side, and can't minimise them. */
   readonly laysTiles: boolean
   /**
-   * Finds a window by its id or by its title. To find it by title, pass a function that sets the title of its page. The
-   * function is called with a title that no other window has, and at the end with null: then it must restore the page's
-   * own title. `scale`: how many pixels of the display make up one CSS pixel.
+   * Finds a window by its id. If the id isn't known, pass a function that sets the title of the window's page. It is
+   * called with a title that no other window has, and the window is found by this title. Then it is called with null,
+   * and must restore the page's own title. `scale` is the number of the display's pixels in one CSS pixel.
    */
   find(
     window: number | ((title: string | null) => Promise<unknown>),
@@ -128,8 +128,8 @@ export async function openDesktop(): Promise<Desktop | null> {
   const isSway = isWlroots && Boolean(process.env['SWAYSOCK'])
   const shaping = isWlroots ? null : await findShaping()
   /**
-   * Some windows are hidden as soon as the browser opens them. This is the number of other windows that are being
-   * opened, which must be visible. While there are any, no new window is hidden, since it could be one of them.
+   * The number of windows that are just being opened and must be visible from the beginning. While there are any, no
+   * new window is hidden, since it could be one of them.
    */
   let visibleOpenings = 0
   return {

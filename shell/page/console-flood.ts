@@ -13,8 +13,9 @@ const LEAST_LINES_PER_MS = 2
 
 /**
  * Returns a function to call for each line that a site writes into its console. The function returns true if the site
- * writes faster than the browser can pass the lines on. All windows of the client would then hang. `askBrowser` sends
- * the browser any question. The answer waits behind the lines, so a late answer shows that too many lines are waiting.
+ * writes faster than the browser can pass the lines on, since all windows of the client would then hang. To measure
+ * this, `askBrowser` sends the browser a question. The answer comes after all lines that are still waiting, so a late
+ * answer means that there are too many.
  */
 export function watchForFlood(askBrowser: () => Promise<unknown>): () => boolean {
   let lines = 0

@@ -28,8 +28,8 @@ export const FOLLOW_FULL_SCREEN = `
       const { activeElement, fullscreenElement } = document
       if (!fullscreenElement || !(activeElement instanceof HTMLMediaElement)) return
       activeElement.focus({ preventScroll: true })
-      // If the site's address leads straight to a film, only the player's button can have the focus, not the player
-      // itself. So the button loses the focus, since it would otherwise take all keys.
+      // If the site's address leads straight to a film, the player itself can't get the focus, so its button still has
+      // it. The button would take all keys, so the focus is removed from it.
       if (!activeElement.matches(':focus')) activeElement.blur()
     }, true)
   }`

@@ -116,8 +116,8 @@ retry.addEventListener('click', () => {
 const origins = new Set<string>()
 view.on('loadcommit', ({ url }) => {
   const { origin } = new URL(url)
-  // The origin is "null" for a page without an address of its own, which another page has made. It isn't added, since
-  // `origins` already contains the origin of the page that made it.
+  // A page without an address of its own has the origin "null". This isn't added: such a page was made by another page,
+  // and `origins` already contains the origin of that one.
   if (origin !== 'null') origins.add(origin)
 })
 const isClicked = () => performance.now() - lastClick < CLICK_MS

@@ -27,8 +27,8 @@ export class SiteLogins {
 
   take(event: any): void {
     const { isProxy, realm } = event.response.auth
-    // The user's proxy wants this login, so the browser may ask for it with its own question. Sites can't cause that
-    // question, so they can't block the window with it.
+    // The login is for the user's proxy, not for the site. So the browser may ask for it in a dialog of its own. A site
+    // can't make this dialog appear, so it can't block the client with it.
     if (isProxy) return
     const { url, type } = event.request
     const { host } = new URL(url)

@@ -19,7 +19,7 @@ const KEEP_ZOOM = `
 
 /**
  * Reports the user's clicks and keys beside the pages of a PDF document. That area belongs to the browser's PDF viewer,
- * where this script can't run. So the viewer sends it messages.
+ * not to the site. So the viewer sends them as messages to the site's page, where this script receives them.
  */
 const HEAR_READER = `
   addEventListener('message', ({ isTrusted, origin, data }) => {
@@ -35,8 +35,8 @@ interface SiteScript {
 }
 
 /**
- * Returns the scripts for a site, in the browser's format. Each runs once in a document, and its messages begin with
- * `secret`.
+ * Returns the scripts for a site in the form that the browser needs. Each script runs only once in a document. It puts
+ * the word in `secret` before each of its messages, which proves that the message isn't from the site itself.
  */
 export function siteScripts(secret: string, given: WebViewOptions['scripts'] = []): SiteScript[] {
   const scripts: typeof given = [

@@ -183,8 +183,9 @@ export function createWebView(options: WebViewOptions): WebView {
     request?.deny?.()
     if (permission === 'download') emit('download', { url: request.url })
   })
-  // The click that makes a site fill the screen may hit this element, which then keeps all keys from the site. So after
-  // each click, the element loses the focus and gets it back. Then the site gets the keys again.
+  // The click that makes a site fill the screen may give the focus to this element instead of the site in it. The site
+  // would then get no keys. If the element loses the focus and gets it back, the site has the focus again. So this is
+  // done after each click.
   frame.addEventListener('pointerdown', () =>
     setTimeout(() => {
       frame.blur()
@@ -314,8 +315,9 @@ export function createWebView(options: WebViewOptions): WebView {
 }
 
 /**
- * Sends a message that uses up the user's last click. Otherwise code that we run in the site right after a click in
- * this page would count as a click there, and the site could fill the screen on its own.
+ * Sends a message that uses up the user's last click. The browser lets a site fill the screen only after a click in
+ * that site. But if we run code in the site right after a click elsewhere in the client, the browser counts that click
+ * for the site, too.
  */
 function spendClick(): void {
   const toItself = { targetOrigin: location.origin, delegate: 'payment' }

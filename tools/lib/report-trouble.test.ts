@@ -33,13 +33,13 @@ function claim(...folders: string[]) {
   })
 }
 
-it('makes files writable that were write-protected in a backup', () => {
+it('makes read-only files in the data folder writable again', () => {
   chmodSync(settings, 0o400)
   expect(claim('.')).toMatchObject({ status: 0, stderr: '' })
   expect(statSync(settings).mode & 0o777).toBe(0o600)
 })
 
-it('refuses files that belong to root after a start with sudo, and says how to take them back', ({
+it('refuses to start if files in the data folder belong to root, and shows the command that returns them to the user', ({
   skip,
 }) => {
   skip(!isRoot, 'only root can give files away')

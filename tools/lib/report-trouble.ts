@@ -103,8 +103,8 @@ function refuseOpenFolder(dataDir: string, program: string): void {
   mkdirSync(versions, { recursive: true, mode: 0o700 })
   const updates = readdirSync(versions).map(name => join(versions, name))
   const opening = findOpening(dataDir, versions, ...updates)
-  // If other users can change the program itself, they need no access to the data folder to do harm. Refusing the data
-  // folder would then protect nothing, so the client starts.
+  // The client doesn't start if other users can change its data folder. But if they can also change the program itself,
+  // they can do the same harm there. Refusing to start would then protect nothing, so the client starts.
   if (opening === undefined || findOpening(program) !== undefined) return
   const elsewhere = existsSync(join(dataDir, 'cloud'))
     ? `Move ${dataDir} to a folder that only you can change, and name it with --data`

@@ -71,7 +71,7 @@ describe.each(['http', 'https'] as const)('the client for large files, over %s',
     for (let time = 0; time < 2; time++) expect((await read('/closing')).toString()).toBe('text')
   })
 
-  it('receives further answers after one whose body was read with a delay', async () => {
+  it('receives the next answer even if the body of the previous one was read late', async () => {
     for (let time = 0; time < 5; time++) {
       const answer = await ask('/two-pieces-and-some')
       await wait(30)

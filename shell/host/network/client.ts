@@ -196,7 +196,8 @@ export class Client implements HttpClient {
           path: url.pathname + url.search,
           method,
           headers,
-          // The HTTP package accepts any iterable as a body, although its types don't say so.
+          // The HTTP package can send any iterable as a body, but its types don't allow that. So the body is declared
+          // as a `Uint8Array` here, whatever it is.
           body: body as Uint8Array | undefined,
         },
         exchange,

@@ -23,8 +23,8 @@ export class EnvironmentProxy {
     const isOwn = isIP(hostname) ? hostname.startsWith('127.') : hostname === '[::1]'
     if (isOwn || isAmong(hostname, this.loopbackHosts)) return undefined
     if (!this.agent) {
-      // Loaded only now, since few users have a proxy. The whole package is needed: its module for proxies alone can't
-      // reach secure addresses.
+      // The HTTP package is loaded only now, since few users have a proxy. It must be the whole package: if only its
+      // module for proxies is loaded, https addresses can't be reached.
       const { EnvHttpProxyAgent: ProxyAgent }: typeof import('undici') = createRequire(import.meta.url)(
         'undici',
       )
