@@ -221,8 +221,8 @@ export class Follower {
   private findRoot(): Stats | undefined {
     const state = folderState(this.root)
     if (!state) return undefined
-    // A disk is mounted at this folder if the folder above it is on another disk. "/.." finds the right folder above,
-    // even if the path is a link to a folder elsewhere.
+    // A disk is mounted at this folder if the folder above it is on another disk. If the path is a link, "/.." still
+    // finds the folder above the real one.
     const above = folderState(`${this.root}/..`)
     const isMounted = above !== undefined && above.dev !== state.dev
     // When a disk is pulled out, only the empty folder remains where it was mounted. The files still exist on the disk.

@@ -198,7 +198,8 @@ export class FileLedger {
     const { op, initFinish, interrupted, createTime } = this.begun.get(key) ?? {}
     const isOld = createTime && Date.now() - createTime > REMEMBERED_MS
     // The file may come back with new content, but with its old size and time. The service would then take it for the
-    // old file. The client uploads it anyway if it still remembers the earlier upload.
+    // old file. The client uploads it anyway as long as it has the record of the earlier upload, so this record is
+    // kept.
     if (!isOld && (op === 'touch' || initFinish || interrupted)) return false
     return this.begun.delete(key)
   }

@@ -238,7 +238,7 @@ export class DownloadStarter {
     }
     if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
     // The error says that the file has changed, but it may come from a proxy. So the client requests a new link, with
-    // which the drive also sends the file's size. If the server has a file of another size, a new download can't
+    // which the drive also sends the file's size. If the server's file has another size than that, a new download can't
     // succeed.
     this.url = ''
     const remote = await this.probe()
