@@ -44,7 +44,8 @@ describe('signing in by scanning a code', () => {
     await newCode(client)
     const { address } = (await cloud.steer.get('/qr')).body[0]
     expect((await client.get(address)).body).toContain('林小满')
-    // Without the signature in the address, any user of this machine can open the page. Then it must not list accounts.
+    // Other users of this machine can also open this page, but they don't know the signature in its address. Without
+    // the signature, the page must not list the accounts.
     expect((await client.get(address.replace(/&sign=.*/, ''))).body).not.toContain('林小满')
     await client.send('POST', address, { body: new URLSearchParams({ token, uid: '1001' }).toString() })
 
@@ -131,7 +132,7 @@ describe('signing in by scanning a code', () => {
     }
   })
 
-  it('shows the messenger login as a page in a window, but sends JSON to a script', async () => {
+  it('returns the login page of the messenger to a browser window, and JSON to a script', async () => {
     const page = await cloud.guest.send('GET', '/account/wxlogin?desktop=1', {
       headers: { accept: 'text/html' },
     })
@@ -211,7 +212,7 @@ describe('codes that are sent by SMS', () => {
     expect((await verify('13700000006', await code('13700000006'))).success).toBe(false)
     const right = await code('13700000006')
     expect(await bind('13700000006', right)).toBe(20000)
-    // The client sends the code once more after a lost answer.
+    // If the answer to this request is lost, the client sends the same SMS code again. This must succeed, too.
     expect(await bind('13700000006', right)).toBe(20000)
     expect(cloud.cloud.users.find('1006')).toMatchObject({ mobile: '13700000006', is_real_name: true })
     client.close()

@@ -124,7 +124,7 @@ it('keeps separate desktop backups for two computers with the same name', async 
   })
 })
 
-it('asks the client for each file only once, and for a changed file as a new version', async () => {
+it('does not request an unchanged file again, and stores a changed file as a new version', async () => {
   const { backup_id } = await add(ann, WORK)
   const fid = await backUp(ann, backup_id, 'hello', FILE.updated_at)
   await cloud.restart()

@@ -11,7 +11,10 @@ export interface Page {
 
 const LAST_PAGE = 1_000_000_000
 
-/** Reads from a request which page of a list it wants. The request says so in `_page`, `_size` and `_fetch_total`. */
+/**
+ * Reads the fields `_page`, `_size` and `_fetch_total` of a request. They say which part of a long list the caller
+ * wants, and whether it also wants the length of the whole list.
+ */
 export function pageOf(query: CloudRequest['query'], standardSize = 50): Page {
   const page = Math.min(LAST_PAGE, Math.max(1, Math.trunc(numberField(query, '_page', 1))))
   const size = Math.min(1000, Math.max(1, Math.trunc(numberField(query, '_size', standardSize))))

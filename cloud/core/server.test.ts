@@ -105,8 +105,8 @@ describe('answers to requests', () => {
     const from = (site: string) => ({ body: { text: site }, headers: { 'sec-fetch-site': site } })
     expect((await caller.send('POST', '/notes', from('cross-site'))).status).toBe(403)
     expect((await caller.send('POST', '/notes', from('same-origin'))).status).toBe(200)
-    // Another site can also open this address in a window. The browser treats that as the user's own wish, so the
-    // service must refuse such a request, too.
+    // If another site opens this address in a new window, the browser may send the same headers as if the user had
+    // typed the address. So the service must refuse requests with these headers, too.
     const opened = { headers: { 'sec-fetch-site': 'none', 'sec-fetch-mode': 'navigate' } }
     expect((await caller.send('GET', '/notes', opened)).status).toBe(403)
     const { data } = (await caller.get('/notes')).body
@@ -269,7 +269,7 @@ describe('tasks that take long', () => {
     }
   }
 
-  it('a task is over when it has succeeded at once, has failed, was cancelled, or was cut off by a restart', async () => {
+  it('a task ends when it succeeds, fails or is cancelled, and also when the service restarts', async () => {
     const quick = await start({ at_once: true })
     expect(quick).toMatchObject({ finish: true, result: 1 })
     expect(await read(quick.task_id)).toMatchObject({ status: 2, finish: true, result: 1 })
@@ -293,7 +293,7 @@ describe('tasks that take long', () => {
     ['finish', 2],
     ['fail', 3],
     ['pause', 4],
-  ])('tasks behave as a tester orders: after two polls they %s', async (end, status) => {
+  ])('a tester can make a task %s after the client has asked for its state twice', async (end, status) => {
     await cloud.steer.post('/tasks', { kind: 'work', polls: 2, end })
     const { task_id } = await start({ at_once: true })
     const seen = []

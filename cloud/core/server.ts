@@ -31,7 +31,10 @@ export interface EntryOptions {
   ownPagesOnly?: boolean
   /** The handler is asynchronous. It runs outside a transaction, and opens transactions of its own. */
   waits?: boolean
-  /** The handler reads `request.stream` itself, so a body of any size may come. Implies `waits`. */
+  /**
+   * The handler reads the body itself from `request.stream`, so the body may have any size. Such a handler always runs
+   * outside a transaction, even if `waits` is not set.
+   */
   stream?: boolean
 }
 
@@ -104,7 +107,7 @@ export class CloudServer {
     this.sockets.set(path, handler)
   }
 
-  /** Starts to answer requests. The first are those that have arrived since the ports opened. */
+  /** Starts to answer requests. Requests that came in while the service was still starting have waited until now. */
   open(): void {
     this.doors.open({
       request: (raw, response, isControl) => this.route(raw, response, isControl),

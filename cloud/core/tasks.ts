@@ -9,9 +9,9 @@ const KEPT_MS = 600_000
 const GAP_MS = 500
 
 /**
- * Codes of failures that the user can solve: a missing password, a wrong password, and a full drive. When a client asks
- * for the state of such a task, the request itself fails with this code, since the client asks the user only after such
- * an error.
+ * Codes of failures that the user can solve: a missing password, a wrong password, and a full drive. When a client
+ * requests the state of such a task, the service answers with this error instead of the state. Only the error makes the
+ * client ask the user, for example for the password.
  */
 const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 

@@ -158,8 +158,8 @@ export class Users {
   }
 
   /**
-   * Some memberships don't belong to the drive, but also allow larger files. `limit` must return the size of the
-   * largest file that such a membership allows this user, in bytes, or 0 if the user doesn't have it.
+   * Adds a membership that isn't one of the drive's own, but also allows larger files. `limit` returns the size in
+   * bytes of the largest file that a user may upload with this membership, and 0 for all other users.
    */
   onLargestFile(limit: (uid: string) => number): void {
     this.otherLimits.push(limit)

@@ -27,7 +27,7 @@ it('reports a wrong password as wrong, even when the first check of the old ciph
   await archive.unlock('湖')
 })
 
-it.each([true, false])('reads little of a film to check a password (old cipher: %s)', async isOld => {
+it.each([true, false])('checks a password without reading the whole file (old cipher: %s)', async isOld => {
   const archive = await locked(randomBytes(4 * 1024 * 1024), isOld, bytes => {
     // The damage lies near the end of the film. The check must not find it, since it only reads the beginning.
     bytes.fill(0, bytes.length - 100_000, bytes.length - 50_000)

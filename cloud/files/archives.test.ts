@@ -80,7 +80,7 @@ describe('archives in the drive', () => {
     expect(inside.data.file_list.map((entry: any) => entry.file_name)).toEqual(['one.txt', 'b'])
   })
 
-  it('archives ask for their password once', async () => {
+  it('remembers the password of an archive after the user has entered the right one', async () => {
     const { look, unpack, end, paths } = await withArchive(CONTENT, '1234')
     expect((await look({ pwd: '' })).code).toBe(27001)
     expect((await look({ pwd: 'wrong' })).code).toBe(27002)

@@ -460,7 +460,7 @@ describe('smaller versions of pictures', () => {
     expect([status, headers['content-type']]).toEqual([200, 'image/jpeg'])
   })
 
-  it('each picture has two sizes and a stable address, which is signed and expires', async () => {
+  it('each picture has two previews, whose signed addresses stay the same for hours and then expire', async () => {
     const user = drive({ 'broken.jpg': 'no picture' })
     await put(user.uid, 'lake.jpg', { size: 60_000 })
     const find = async (name: string) =>

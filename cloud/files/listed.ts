@@ -1,8 +1,8 @@
 import type { Database } from '../core/database.ts'
 
 /**
- * The SQL condition of the indexes by which files are listed. A query can only use these indexes if it contains this
- * condition.
+ * The SQL condition for files that appear in lists. The database has indexes for only these files, and a query can use
+ * these indexes only if it contains this condition.
  */
 export const LISTED = 'is_listed = 1 AND bin = 0 AND file_type = 1'
 

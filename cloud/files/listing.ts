@@ -105,8 +105,8 @@ export function registerListing(cloud: Cloud, files: Files): void {
     const origins = [...new Set(sources.flatMap(source => ORIGINS[source] ?? source))].slice(0, 50)
     const sort = order(query['_sort'] ?? '', FILE_ORDER, 'updated_at:desc')
     const from = `FROM files WHERE uid = ? AND category = ? AND ${tree.listed()}`
-    // The database has an index that is sorted within each `file_source`. So the query reads the first files of each
-    // wanted source, and then merges them.
+    // An index of the database sorts the files of each `file_source` separately. So the query takes the first files of
+    // each wanted source, and then sorts only these few files together.
     const first = `SELECT * FROM (SELECT files.* ${from} AND file_source = ? ORDER BY ${sort} LIMIT ?)`
     const rows =
       origins.length === 0

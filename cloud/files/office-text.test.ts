@@ -32,7 +32,7 @@ it.each([
     part: SHEET,
     xml: '<row><c r="ZZZZZZ1"><v>1</v></c></row>',
   },
-])('takes no longer than usual for a document with $made', async ({ type, part, xml }) => {
+])('reads a document with $made as fast as any other document', async ({ type, part, xml }) => {
   const bytes = await zip({ [part]: xml })
   const text = await officeText(type, bytes)
   expect(text.length).toBeLessThan(10)

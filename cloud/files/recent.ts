@@ -9,7 +9,7 @@ import type { RecentRecord, RecentSource } from './recent-records.ts'
 
 /** How many files are sent with each recent action of the user. Clients request all others separately. */
 const FIRST_FILES = 10
-/** How many of the user's last actions are searched for frequently used folders. */
+/** To find the recently used folders, the service looks at this many of the user's last actions. */
 const RECORDS_FOR_FOLDERS = 300
 const VIEWS: readonly string[] = ['VIEW_FILE', 'VIEW_PIC', 'PLAY']
 

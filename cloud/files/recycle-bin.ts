@@ -12,8 +12,8 @@ const DEEP_DAYS = 10
 
 const ORDER = {
   move_recycle_at: 'move_recycle_at',
-  // Entries move to the second, "deep" bin in the order in which they were deleted. So sorting them by the time of the
-  // deletion gives the same order as sorting them by the time of this move.
+  // All entries of a user stay in the normal recycle bin equally long, and then move to the second, "deep" one. So
+  // sorting by the time of the deletion gives the same order as sorting by the time of this move.
   move_deep_recycle_at: 'move_recycle_at',
   file_name: 'name_key',
   size: 'size',
@@ -28,8 +28,8 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
   const { db } = cloud
 
   /**
-   * Entries that are now in the recycle bin were deleted after `from`, but not after `to`. `isDeep` means the second
-   * bin, to which entries move later.
+   * An entry is in the recycle bin now if it was deleted between the two times that this function returns. With
+   * `isDeep`, they are the times for the second, "deep" bin, to which entries move after the normal one.
    */
   const bounds = (user: User, isDeep: boolean) => {
     const ends = cloud.now() - daysFor(user) * DAY
@@ -47,8 +47,8 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
       .map(({ record }) => record)
 
   /**
-   * Deletes entries for good, with their bytes, when their time in the normal recycle bin and then in the second,
-   * "deep" one is over.
+   * Deletes entries for good, with their bytes, at the end of their time in the second, "deep" bin. Entries go there
+   * after their time in the normal recycle bin.
    */
   const purgeEnded = (user: User) =>
     files.recycled.purge(user.uid, records(user.uid, 0, bounds(user, true).from))

@@ -107,8 +107,8 @@ export class TransferEngine {
     if (!Object.hasOwn(table, name)) {
       throw new BizError({ name: 'TRANSFER_UNKNOWN', message: `The engine has no command "${name}"` })
     }
-    // A command may apply to any task, so it waits until all tasks are restored. Only "join" doesn't wait: a page that
-    // starts shows the newest tasks at once, and gets all others later.
+    // A page that starts sends the command "join" to get the newest tasks, and the engine answers it at once. Any other
+    // command may apply to a task that is not restored yet, so it waits until all tasks are restored.
     if (this.restored && name !== 'join') await this.restored
     const handler = (table as Record<string, unknown>)[name] as (
       request: unknown,

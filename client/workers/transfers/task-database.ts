@@ -301,8 +301,8 @@ export class TaskDatabase {
     } catch (error) {
       // SQLite reports unreadable JSON with this message.
       if (!(error instanceof SyntaxError) && (error as Error).message !== 'malformed JSON') throw error
-      // The check at the start finds damaged pages, but no wrong characters in a record. Only the tasks with such
-      // records are removed.
+      // The check of the database at the start doesn't notice wrong characters inside a task's record. Such a task
+      // can't be restored, so it is removed, and all other tasks stay.
       console.error('[transfers] unreadable tasks are removed', error)
       removeUnreadable(this.db)
       return records()

@@ -135,7 +135,7 @@ function countWaiting(tasks: readonly BaseTask[], most: number): number {
   let bytes = 0
   let waiting = 0
   for (const { isSent, size } of tasks) {
-    // A size of 0 may mean that the size is still unknown.
+    // A size of 0 may mean that the size is still unknown, so such a task isn't treated as a small one.
     const isShort = size > 0 && bytes + size < SHORT
     if (isShort && !isSent) bytes += size
     if (isSent || isShort) waiting++

@@ -737,7 +737,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('leaves out the deleted files of a folder without a separate request for every file', async () => {
+  it('downloads a folder without its deleted files, and finds these with only a few requests', async () => {
     const fids = Array.from({ length: 300 }, (_, at) => `f${at}`)
     const gone = fids.filter((_, at) => at % 15 === 0)
     let asked = 0

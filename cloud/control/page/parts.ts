@@ -14,8 +14,8 @@ export interface Order {
 // The token stands in the address after "#", which browsers never send. It leaves the page only as a header of
 // requests.
 const token = location.hash.slice(1)
-// When the cloud restarts, only the token in the address of this page changes. Browsers don't load a page again if only
-// the part after "#" has changed. So this script loads it again.
+// When the cloud restarts, the token after "#" in this page's address changes. Browsers don't load a page again if only
+// this part of the address has changed, so this script does it.
 addEventListener('hashchange', () => location.reload())
 export const byId = (id: string) => document.getElementById(id)!
 

@@ -184,7 +184,7 @@ function forest(
     for (let column = Math.ceil((x - wide) * height); column <= (x + wide) * height; column++) {
       if (column < 0 || column >= width) continue
       const side = Math.abs(column / height - x) / wide
-      // The edge of the fir has steps, like branches.
+      // The outline of each tree has steps, which look like branches.
       const step = 0.09 * ((side * 5) % 1)
       edge[column] = Math.min(edge[column]!, foot - tall * (1 - side - step * (1 - side)))
     }

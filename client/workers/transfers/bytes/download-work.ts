@@ -309,8 +309,8 @@ function checkAnswer(answer: TransferAnswer, { from, to, fileSize, version }: Fe
   if (answer.status === 206) {
     const range = /^bytes (\d+)-(\d+)\/(\d+|\*)$/.exec(answer.headers['content-range'] ?? '')
     if (Number(range?.[1] ?? Number.NaN) !== from) throw wrongAnswer('another range than asked for')
-    // "content-range" counts the bytes of the file itself, even if the storage keeps the file compressed. If a proxy
-    // has compressed the answer, "content-length" has another value or is missing.
+    // If a proxy has compressed the answer, "content-length" is missing, or differs from the length in "content-range".
+    // The client refuses such an answer, since it doesn't contain the file's own bytes.
     const length = Number(range![2]) + 1 - from
     const isEncoded = Number.isNaN(size) && answer.headers['content-encoding'] !== undefined
     if (isEncoded || (size >= 0 && size !== length)) throw wrongAnswer('a range in another form')
@@ -347,8 +347,8 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /**
- * Creates an empty temporary file. `needed` is the number of bytes that an earlier attempt has saved. If there are any,
- * they were lost with the old temporary file, so this function throws.
+ * Creates an empty temporary file. `needed` is the number of bytes that the old temporary file contained. If it isn't
+ * 0, these bytes are lost, so this function throws, and the download starts again.
  */
 async function create(port: FilePort, order: Place, needed: number): Promise<PortFile> {
   if (needed > 0) throw lost(order.tempPath)
@@ -425,8 +425,8 @@ function isSame(one: FileIdentity, other: FileIdentity): boolean {
 }
 
 /**
- * Returns a number of microseconds that stands for the task. It becomes part of the finished file's time, so that the
- * client can find the file of this task again.
+ * Computes a number from the task's id. The finished file gets this number as the microseconds of its modification
+ * time, so that the client can later recognise the file of this task.
  */
 function markOf(taskId: string): number {
   return Number.parseInt(hash('sha1', taskId).slice(0, 12), 16) % 1_000_000

@@ -399,7 +399,8 @@ describe('downloading to a disk without hard links', () => {
       await attempt.closed
       leave(task.finalPath!, geneTempDownloadPath(task.path, `a-b-${length}`))
       task.onFinalPath = async () => {}
-      // The disk was plugged in again, and has given the file a new inode number.
+      // Some disks give their files new inode numbers when they are plugged in again. So the client must find the file
+      // without its old number.
       task.tempFile &&= { dev: '0', ino: '0' }
       service.ranges = []
       await expectWhole(task, 'film(1).mp4', simple)

@@ -1,7 +1,7 @@
 /**
- * Calls `worker` for each item, in order. At most `limit` items are worked on at the same time. `worker` is called
- * early to prepare its item, and must then wait until the promise `gate` resolves. After a failure, no further item
- * starts.
+ * Calls `worker` for each item, in order, and lets at most `limit` items be worked on at the same time. `worker` is
+ * also called for the items that come next, so that it can prepare them meanwhile. It must then wait for the promise
+ * `gate`, which resolves when it is the item's turn. After a failure, no further item starts.
  */
 export async function runWithLookAhead<T>(
   items: readonly T[],

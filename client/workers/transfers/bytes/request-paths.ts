@@ -145,7 +145,7 @@ function connectionError(
   const reason = [error, error?.cause, error?.cause?.cause].find(one => one instanceof BizError)
   if (reason) return reason
   // "ABORTED" means that the connection was ended. The client has not cancelled this request, so the server has ended
-  // the connection. The code for that is "ECONNRESET".
+  // the connection. Therefore the error gets the usual code for that, "ECONNRESET".
   const code = error?.code === 'ABORTED' ? 'ECONNRESET' : error?.code
   const fakeServer = answer && isFakeServer(answer, name)
   const lines = {

@@ -27,7 +27,10 @@ interface PoolOptions<Name> {
   /** Returns the start data of a thread. */
   readonly data: () => object
   readonly most: number
-  /** Orders that take long. Each gets a thread of its own, as long as there are enough threads. */
+  /**
+   * The kinds of work that take long, for example sending a part of a file. Each piece of such work gets a thread of
+   * its own, as long as there are enough threads.
+   */
   readonly heavy?: readonly Name[]
   /**
    * Orders that read or write a whole file. They take long only if the file is big, so an order for a small file is

@@ -229,7 +229,8 @@ async function findPlace(path: string): Promise<string> {
   }
 }
 
-// With these codes, the service refuses a whole request because of a single file.
+// With these codes, the service refuses a request for the links of many files because of a single file. The client then
+// requests the links in smaller groups, so that the other files get theirs.
 const FORBIDDEN: readonly unknown[] = [EDriveErrorCode.ILLEGAL_FILE]
 
 async function fetchLinks(

@@ -4,7 +4,10 @@ import { FileTask, type TaskContext } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { createCloudDir } from './upload-api.ts'
 
-/** An empty folder within an uploaded folder. Creating it twice has no effect, so nothing needs to be stored. */
+/**
+ * Creates an empty folder within an uploaded folder. After an interruption, the task simply sends its request again. If
+ * the drive already has the folder, the request changes nothing.
+ */
 export class FolderCreateTask extends FileTask {
   readonly dirFid: string
   readonly relativePath: string

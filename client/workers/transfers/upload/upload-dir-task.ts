@@ -125,8 +125,8 @@ export class UploadDirTask extends DirTask {
   }
 
   /**
-   * The least number of uploads that will come from folders that are not listed yet. It is one for each folder, since
-   * even an empty folder is uploaded.
+   * Counts the folders that are not listed yet. Each of them leads to at least one more upload, since even an empty
+   * folder is uploaded.
    */
   protected override countUnlisted(): number {
     return this.leaveDirs?.length ?? 0

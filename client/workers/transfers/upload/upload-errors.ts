@@ -58,7 +58,8 @@ function localTips(error: BizError, fileName: string): string | undefined {
   const code = codeOf(error)
   if (error.code === 'RequestTimeTooSkewed') return '本地时间与服务器时间差距大'
   if (code === NAME_REFUSED && [...fileName].length > LONGEST_NAME) return '文件名过长，请缩短后重试'
-  // The name is no valid text.
+  // The character "\ufffd" stands for bytes in the file's name that are not valid UTF-8. The disk has no file with this
+  // changed name, so the user must rename the file.
   if (code === 'ENOENT' && fileName.includes('\ufffd')) return '文件名无法识别，请重命名后重试'
   return LOCAL_TIPS[String(code)]
 }

@@ -92,8 +92,8 @@ export async function walkUploadDir(
       // folder. Such a link is reported to the user, and not followed.
       if (codeOf(error as BizError) === LEADS_OUT) {
         links.push(dir.split('\0', 1)[0]!)
-        // The upload of a file also creates the file's folder in the drive. But a folder that contains only this link
-        // has no file to upload, so the folder gets an upload of its own.
+        // The drive usually creates a folder when the first file in it is uploaded. A folder that contains nothing but
+        // a symbolic link has no such file, so the folder itself is added to the uploads.
         nodes.push(folderAbove(dir))
       } else if (await isGone(root, error as BizError, disk)) nodes.push(missingNode(dir))
       else unreadable.push({ dir, error: error as BizError })
