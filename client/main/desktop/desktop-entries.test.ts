@@ -115,7 +115,7 @@ it('two clients can both start with the computer, and a client that was moved to
   expect(await moved.hasLostOpenAtLogin()).toBe(false)
 })
 
-it('a client takes over links only from another client that no longer exists', async ({ skip }) => {
+it('opens magnet links in place of another client only if that client no longer exists', async ({ skip }) => {
   skip(!existsSync('/usr/bin/xdg-mime'), 'lacks xdg-mime')
   const other = join(home, 'other.mjs')
   writeFileSync(other, '')

@@ -89,7 +89,8 @@ export const desktop = ({
       autoLaunchEnable: await entries.getOpenAtLogin(),
       ...(myComputer && { setToMyComputerEnable: await isShownIn(myComputer) }),
     }
-    // If the user has changed one of these switches meanwhile, it keeps its new value.
+    // The desktop takes a while to report these settings. If the user changes a switch in the client during that time,
+    // the switch keeps the user's choice.
     const { permissionSwitch } = stores.getUserPreference()
     for (const name of ['autoLaunchEnable', 'setToMyComputerEnable'] as const) {
       if (permissionSwitch[name] !== before.permissionSwitch[name]) delete found[name]

@@ -26,7 +26,10 @@ export class VisitedPages {
     return Array.isArray(stored) ? stored : []
   }
 
-  /** Returns the id of the page's record for today; "" for a page that is not kept. */
+  /**
+   * Adds a visit to the history, which has one entry a day for each page. Returns the id of the entry, or "" if nothing
+   * was added.
+   */
   add({ url, name, icon_url, instead }: Visit): string {
     if (url.length > LONGEST_ADDRESS) return ''
     const now = Date.now()

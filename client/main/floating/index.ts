@@ -46,8 +46,8 @@ export const floating = (main: Main) => {
   }
 
   /**
-   * Shows the list. Its window must appear without delay, so the first call of `openList` creates it hidden, and only
-   * the next call shows it.
+   * Shows the list. If its window doesn't exist yet, the first call of `openList` only creates it, still hidden. The
+   * second call then shows it.
    */
   async function openFloatingListWindow(start: FloatingStart): Promise<void> {
     if (!windowManager.getChildBrowserWindow(LIST)) await openList(start)

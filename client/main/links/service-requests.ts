@@ -2,8 +2,7 @@ import { type EnvConfig, envConfig } from '#shared/env-config.ts'
 import type { HeaderHook } from '#shell/host'
 
 /**
- * The service accepts only requests from its own web site, so our requests name that site as their origin. The shell
- * sends and keeps the cookies for these hosts.
+ * The service accepts only requests from its own web site, so the client names that site as the origin of its requests.
  */
 export function serviceRequestHook(config: Readonly<EnvConfig> = envConfig): HeaderHook {
   const urls = [config.cloudDriveUrl, config.cloudPanUrl].map(url => `${new URL(url).origin}/*`)

@@ -169,7 +169,10 @@ function withoutPaths(report: string): string {
   }
 }
 
-/** Matches the dump of a page's process. In a dump, the length of a value stands between its name and the value. */
+/**
+ * Matches the crash dump of a page's process. A dump stores the length of each value before the value itself, and
+ * `.\0{3}` matches this length.
+ */
 const PAGE_PROCESS = /ptype\0+.\0{3}renderer/s
 const SHOWN_SITES = /loaded-origin-\d+\0+.\0{3}([\w-]+):/gs
 const OWN_PAGES = 'isolated-app'

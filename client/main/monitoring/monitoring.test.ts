@@ -44,7 +44,7 @@ it('measures the load after half a minute, then every ten minutes, and keeps the
   logger.stop()
 })
 
-it('summarises the processor time and memory that the client uses, and names its own pages, but no web sites', async () => {
+it('reports the processor time and memory that the client uses, and calls every page that is not its own "external"', async () => {
   const reports: MonitorRecord[] = []
   let cpu = 0
   const plugin = new NodeResourcePlugin({

@@ -69,7 +69,7 @@ export const overlays = ({ shell, windowManager }: Main) => {
         overlay.panel = panel
         const { x, y, width } = bounds
         await view.setBounds({ x, y, width, height: 0 })
-        // The page in the view shows the panel, and sets the height that the panel needs.
+        // Ask the page of the overlay to show the panel. The page then makes the overlay as high as the panel.
         view.send('dialog:open', panel)
         cleanups.push(
           view.on('blur', () => void close(overlay)),

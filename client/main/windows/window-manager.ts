@@ -29,8 +29,8 @@ interface SubWindowExtra {
    */
   readonly browserPosition?: { readonly right?: number; readonly bottom?: number } | undefined
   /**
-   * Data for the page of a new window. After a reload, the page gets the same data again. If the window is already
-   * open, it is shown again with its old data, and this data is ignored.
+   * The page of a new window gets this data, and gets it again after each reload. A window that is already open keeps
+   * the data that it was created with.
    */
   readonly initData?: unknown
   readonly isShowInactive?: boolean | undefined

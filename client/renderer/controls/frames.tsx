@@ -153,7 +153,7 @@ interface BaseModalProps extends ModalProps {
   readonly visible?: boolean
 }
 
-/** A plainer frame for dialogs. The component that uses it opens and closes it. */
+/** A plain frame for dialogs. The dialog is open while `visible` is true. */
 export function BaseModal({ visible = false, className, ...options }: BaseModalProps) {
   const panel = useFirstFocus(visible)
   return (

@@ -36,7 +36,7 @@ interface InactiveNotice {
 }
 
 interface ClickRecorderServices {
-  /** Loads the newest series of videos that the user has saved. */
+  /** Loads the collections of videos ("series") that the user has saved. The one that changed last comes first. */
   fetchRecentSeriesList(query: {
     source: string
     page: number

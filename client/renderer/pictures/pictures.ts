@@ -4,7 +4,7 @@ const files = import.meta.glob<string>(['./**/*.svg', '!./glyphs/**'], { eager: 
 const glyphs = import.meta.glob<string>('./glyphs/*.svg', { eager: true, query: '?raw', import: 'default' })
 export const PICTURE_FILES = [...Object.keys(files), ...Object.keys(glyphs)]
 
-/** Line pictures on a grid of 16, drawn in the colour of the text around. */
+/** Icons that are drawn with lines on a grid of 16 by 16. They have the colour of the text around them. */
 export const GLYPHS = [
   'add-file',
   'add-folder',

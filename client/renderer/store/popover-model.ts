@@ -59,8 +59,8 @@ export const popoverModel = defineModel({
         const popover = known()[name]
         if (!popover) return
         actions.setVisible({ name, visible: false })
-        // New users see the guides in the order of their levels, and the lowest level comes last. When that guide
-        // closes, the prompts that have waited for the end of all guides can open.
+        // New users see several guides, one after the other. The guide with the lowest level is the last one. When it
+        // closes, the prompts that have waited for the end of the guides can open.
         const lowest = Math.min(...Object.values(known()).map(({ bizLevel }) => bizLevel))
         if (popover.isNewPeople && popover.bizLevel === lowest) {
           modalBus.emit('close', { name: 'newpeoplleend' })

@@ -147,7 +147,7 @@ export class NamedPipeConnector {
       if (!this.autoReconnect) return
       await wait(RECONNECT_MS, undefined, { ref: false })
       const { error_reconnect, normal_reconnect } = UPDATE_CONNECT_TYPE
-      // Does nothing if `sendMessage` has opened a new connection meanwhile.
+      // Connect again, unless `sendMessage` has already opened a new connection during the wait.
       if (!this.autoReconnect || this.isConnectActive()) return
       await this.connect(3, hasFailed ? error_reconnect : normal_reconnect)
     })

@@ -68,7 +68,7 @@ it('the delay before an animation also passes while the animation is paused, and
   expect(run(back.stop(), element, [10])).toEqual({ places: [100], ends: 1 })
 })
 
-it('if a movement ends between two frames, the next one in the queue uses the rest of the time', () => {
+it('starts each movement in a queue at the exact time when the movement before it ends, even between two frames', () => {
   const element = { x: 0, y: 0 }
   const queue = new QueueAnimator({ element, repeats: 1 })
     .then({ to: { x: 100 }, from: { x: 0 }, duration: 100, ease: Linear })

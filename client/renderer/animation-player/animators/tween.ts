@@ -1,6 +1,6 @@
 export type Easing = (progress: number) => number
 
-/** How a movement begins and ends. */
+/** Easing functions. They set how fast a movement is at its beginning and at its end. */
 export const Tween = {
   Ease: {
     Linear: progress => progress,

@@ -16,8 +16,8 @@ export class Container3D extends Container {
 }
 
 /**
- * Projects the points (x, y) in `flat`. Writes (x, y, z, weight) into `projected` for the renderer, and (x, y) on the
- * screen into `seen` for bounds and pointers.
+ * Projects the points (x, y) in `flat`. The renderer draws the points in `projected`, as (x, y, z, weight). `seen` gets
+ * their places (x, y) on the screen, which show how large the object is, and whether the pointer is over it.
  */
 function project(
   { props: p }: Matrix4,

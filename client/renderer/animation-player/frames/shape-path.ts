@@ -166,7 +166,7 @@ export function star({ x, y, points, rotation, outer, inner }: Star, clockwise: 
     const angle = rotation - Math.PI / 2 + (way * index * 2 * Math.PI) / count
     const handle = ((2 * Math.PI * radius) / ((inner ? 2 : 4) * count)) * roundness * way
     const [px, py] = [radius * Math.cos(angle), radius * Math.sin(angle)]
-    // The control points lie at a right angle to the radius.
+    // Both control points of a corner lie on a line through this corner, at a right angle to the radius.
     const [hx, hy] = radius === 0 ? [0, 0] : [Math.sin(angle) * handle, -Math.cos(angle) * handle]
     path.points.set([x + px, y + py, x + px - hx, y + py - hy, x + px + hx, y + py + hy], index * STRIDE)
   }

@@ -2,7 +2,7 @@ import { Button, type ButtonProps } from 'antd'
 import { clsx } from 'clsx'
 import './file-button.css'
 
-/** The button of dialogs that pick folders. */
+/** A button in the style of the dialogs in which the user picks a folder. */
 export function FileButton({ className, ...options }: ButtonProps) {
   return (
     <Button

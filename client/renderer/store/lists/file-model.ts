@@ -23,8 +23,8 @@ export interface Load {
   readonly request: number
   readonly question: Question
   /**
-   * Requests the page from the service. If the user loads the same list again before the answer arrives, `ask` is
-   * called once more.
+   * Sends the request for the page to the service. If the user loads the same list again before the answer arrives, the
+   * request is sent once more, and the first answer is shown.
    */
   ask(): void
   /** Resolves to true if the list now shows the loaded page. */

@@ -19,8 +19,8 @@ function readSetting(key: string): any {
 }
 
 /**
- * The key of a setting of this window's user. The page's address names the user, while the account record may still be
- * that of the previous user.
+ * Returns the key under which a setting of this window's user is stored. The user's id comes from the page's address,
+ * because the account record may still be that of the previous user.
  */
 function userKey(name: string): string {
   try {

@@ -10,7 +10,10 @@ export interface CommonFolder extends DriveFile {
   readonly isTop?: boolean
 }
 
-/** A series of videos. If the user has only one series, there is a card for each of its videos instead. */
+/**
+ * A card that stands for a series of videos. If the user has only one series, each card stands for one video of this
+ * series.
+ */
 export interface SeriesCard {
   readonly id: string
   readonly title: string

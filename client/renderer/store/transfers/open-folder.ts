@@ -21,7 +21,10 @@ interface FolderPlace<Tab = TransferTab> {
 /** Enough rows for a high screen, and some before and after them. */
 const FIRST_STRETCH = 90
 
-/** Keeps the content of one open folder task up to date, but only the rows that are in view. */
+/**
+ * Holds the content of the folder that the user has opened in a list of transfers. Only the rows in view are kept up to
+ * date.
+ */
 export class OpenFolder<Tab = TransferTab> {
   private readonly place: FolderPlace<Tab>
   private folder: Pick<TaskRecord, 'id' | 'name'> | undefined
