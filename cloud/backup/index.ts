@@ -116,7 +116,8 @@ export function registerBackup(cloud: Cloud, accounts: Accounts, files: Files, t
     if (!backup) throw new Refusal(14007, 'no such backup')
     const status = numberField(body, 'backup_status')
     if (![1, 2, 3, 4].includes(status)) throw new Refusal(14007, `there is no status ${status}`)
-    // Reports can arrive in any order. The state of an earlier run must not replace the state of a later one.
+    // Clients report the state of each run of a backup. These reports can arrive in any order, so a report about an
+    // earlier run must not replace one about a later run.
     db.run(
       `INSERT INTO backup_states VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE
        SET start_at = excluded.start_at, status = excluded.status, code = excluded.code, msg = excluded.msg

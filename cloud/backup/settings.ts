@@ -105,7 +105,10 @@ export class BackupSettings {
     )
   }
 
-  /** `ext` is data that the client stores for all folders of this type. */
+  /**
+   * Adds a folder to the backup. `ext` contains data that the client wants to keep for its backed-up folders of this
+   * `type`, by the path of the folder.
+   */
   add(
     { uid, device, model }: Pick<Backup, 'uid' | 'device' | 'model'>,
     { type, path }: Pick<BackupDir, 'type' | 'path'>,

@@ -65,7 +65,7 @@ export const gatewayForm: Form = {
     json(status < 500 ? 200 : status, { success: false, code: String(code), msg: message, data, status }),
 }
 
-/** For endpoints whose handler returns the whole body of the answer. */
+/** Sends the handler's reply as it is. The other forms add fields such as `code` to it. */
 export const jsonForm: Form = {
   answer: reply => (reply === undefined ? { status: 200 } : json(200, reply)),
   refuse: ({ status, code, message }) => json(status, { status, code, message }),

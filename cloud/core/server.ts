@@ -207,7 +207,8 @@ export class CloudServer {
       const reply = await (entry.waits || entry.stream
         ? handler(request)
         : this.db.sharedTransaction(() => handler(request)))
-      // The answer is made even if the caller has gone, since its next attempt gets this answer.
+      // Even if the caller has closed the connection, its answer is made and kept: the caller gets it when it repeats
+      // the request.
       if (request.response.headersSent) return undefined
       return reply instanceof Refusal ? form.refuse(reply) : form.answer(reply)
     } catch (error) {

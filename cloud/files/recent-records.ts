@@ -69,8 +69,8 @@ export class RecentRecords {
   }
 
   /**
-   * Notes an action on files. With `at`, the action happened earlier: it gets a record of its own, with the given
-   * times.
+   * Records an action on files. If the same action soon follows again, both usually share one record. `at` is for
+   * actions that happened earlier: it returns the time for each file, and the action always gets a new record.
    */
   add(
     uid: string,

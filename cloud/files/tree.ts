@@ -99,8 +99,8 @@ export class FileTree extends TreeReader {
       let free = checkName(name)
       let taken = this.child(uid, pdir, free)
       if (taken && clash === 'refuse') throw new Refusal(23008, 'the name exists')
-      // If a file already has this name, the new folder gets a number. Uploads request their folder again and again, so
-      // a folder that already has this number is reused.
+      // If a file already has this name, a number is added to the name of the folder. Uploads request the same folder
+      // many times, so they get the folder that already has this number, and no further one is created.
       for (let number = 1; taken; number++) {
         if (taken.file_type === 0 && clash !== 'suffix') return taken
         free = numberedName(name, number, true)

@@ -53,7 +53,7 @@ export class CloudTasks {
   private readonly files: Files
   private readonly catalogue: Catalogue
   private readonly running = new Map<string, Running>()
-  /** Tasks for which a tester has set how they end. */
+  /** Tasks whose result a tester has chosen, for example a failure. */
   private readonly played = new Map<string, { polls: number; asked: number; end: string }>()
 
   constructor(cloud: Cloud, files: Files, catalogue: Catalogue) {

@@ -150,7 +150,7 @@ describe('links to web servers', () => {
     })
   })
 
-  it('web links do not reach other programs on this machine when local sites are not allowed', async () => {
+  it('if local sites are not allowed, the service does not open web links that lead to other programs on this machine', async () => {
     const strict = await startTestCloud({ localSites: false })
     onTestFinished(() => strict.close())
     const body = { url: `${origin}/named`, title: '', auto_download: true, conflict_mode: 4 }

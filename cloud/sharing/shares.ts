@@ -209,7 +209,8 @@ export class Shares {
   }
 
   /**
-   * Returns a proof that the visitor has seen a listed entry. Clients send this proof back when they save the entry.
+   * Returns a proof that the visitor has seen this entry in the share. Clients must send the proof when they save the
+   * entry, so nobody can save an entry that the share didn't show them.
    */
   fileToken(share: Share, fid: string): string {
     return this.sign(share.share_id, 'file', fid)

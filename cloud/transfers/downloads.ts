@@ -158,7 +158,10 @@ export const downloadForm: Form = {
       : storageForm.refuse(refusal),
 }
 
-/** The position of the first byte, and that after the last byte. Undefined if the whole file is requested. */
+/**
+ * Returns the position of the first requested byte, and the position after the last one. Returns undefined if the whole
+ * file is requested.
+ */
 export function readRange(header: string | undefined, size: number): [number, number] | undefined {
   const match = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '')
   // If a "Range" header doesn't ask for exactly one range of bytes, it is ignored, and the whole file is sent. Other

@@ -142,7 +142,7 @@ describe('uploads to the drive', () => {
     expect(ok(other).data.fid).not.toBe(ok(first).data.fid)
   })
 
-  it('uploads do not break lists when the date of a file is impossible', async () => {
+  it('if the date of an uploaded file is impossible, lists show the time of the upload instead', async () => {
     const caller = cloud.signIn()
     const file = { file_name: 'from a broken clock', size: 0, l_updated_at: 2 ** 60 }
     ok(await caller.post('/1/clouddrive/file/upload/pre', file))
@@ -285,9 +285,10 @@ describe('the object storage', () => {
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // The drive signs requests to the storage for its clients, but never a policy that a client has written. So this
-    // test disguises a policy as a request, by adding the address of an object as a second line. The storage could
-    // still read the policy, since base64 ends at the "=" before this line.
+    // An upload policy says which file a client may upload, and to which path. Only the drive may write policies, but
+    // it signs other requests that clients have written. So this test adds the address of an object as a second line,
+    // which makes the policy look like such a request. The storage could still read the policy, since it ends at the
+    // "=" before this line.
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),

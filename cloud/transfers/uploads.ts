@@ -232,8 +232,8 @@ export class Uploads {
       size,
       State.finished,
     )
-    // An earlier upload only counts if its file is still in the drive with the same content. If the user has deleted or
-    // replaced the file since then, the drive adds it again.
+    // If the user has deleted or replaced the file since the earlier upload, that upload is not returned, and the drive
+    // adds the file again.
     return rows.find(({ fid }) => {
       const file = this.files.tree.find(uid, fid)
       return file?.bin === 0 && file.content === sha1
@@ -344,7 +344,10 @@ export class Uploads {
     }
   }
 
-  /** Puts the file into its folder. Its bytes lie in `row.path`, or the drive holds them already. */
+  /**
+   * Adds the uploaded file to its folder in the drive. The file's content is at `row.path`, or the drive already has
+   * the same content from another upload.
+   */
   private put(row: UploadRow, content: Content): FileRow {
     const { tree, contents, recent } = this.files
     const { uid } = row

@@ -11,8 +11,8 @@ import { TransferSnapshots } from './transfer-snapshots.ts'
 import type { Choice, WorkAtHand } from './work-at-hand.ts'
 
 /**
- * The most tasks in one message to the page. The page must fetch larger messages with a request. The browser may delay
- * this request until it has loaded slow pictures.
+ * A message to the page contains at most this many tasks, so that it is small enough to be sent directly. The page
+ * would have to fetch a larger one with a request, which the browser may delay until slow pictures are loaded.
  */
 const MOST_IN_MESSAGE = 400
 /**

@@ -252,7 +252,8 @@ export abstract class DirTask extends BaseTask {
     else if (this.listError) this.errorTask(this.listError)
     else if (this.errorNum > 0) this.errorTask(this.childrenFailed())
     else if (isComplete) this.finishTask()
-    // The user had resumed only some children, and these have ended. All others are still paused.
+    // The user had resumed only some children, and these have ended. The others are still paused, so the folder is
+    // paused again, too.
     else this.setStatus(ETaskStatus.PAUSE)
   }
 

@@ -89,8 +89,8 @@ export function isCancel(error: any): boolean {
 }
 
 /**
- * Whether the storage has not answered a request at all. The stored address of the storage may then be outdated, so the
- * client asks the service for a new one.
+ * True if a request to the storage failed because no answer came. The storage may have a new address, so the client
+ * then asks the service for it.
  */
 export function isUnanswered({ name, status }: BizError): boolean {
   return name.startsWith('QBS_ERROR') && !status

@@ -737,7 +737,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('downloads a folder without its deleted files, and finds these with only a few requests', async () => {
+  it('if some files of a folder were deleted, downloads the others, and needs only a few requests to find out which are left', async () => {
     const fids = Array.from({ length: 300 }, (_, at) => `f${at}`)
     const gone = fids.filter((_, at) => at % 15 === 0)
     let asked = 0
@@ -866,7 +866,7 @@ it('asks for the list of a folder only until the caller cancels', async () => {
   expect(asked).toBe(4)
 })
 
-it('fails at once when the service does not begin to list a folder', async () => {
+it('fails at once if the service answers the request to list a folder without the id of a task', async () => {
   const request = async () => ({ status: 200, headers: {}, body: Buffer.from('{"code":0,"data":{}}') })
   configureRequests({ http: { request }, platform: 'linux' })
   const patience = AbortSignal.timeout(1000)

@@ -54,8 +54,8 @@ async function refresh(): Promise<void> {
 
   show(
     'push-uid',
-    // Leaves out fields that change all the time. Each change redraws the list, and the user's choice in it would be
-    // lost.
+    // The list gets only the fields that it shows. Other fields change all the time: the list would be redrawn at each
+    // change, and lose the account that the user has selected.
     accounts.map(({ uid, nickname }) => ({ uid, nickname })),
     ({ uid, nickname }) => element('option', { value: uid, textContent: nickname || uid }),
     '',

@@ -35,7 +35,7 @@ interface RestoreTimes {
   readonly fetchedAt: number
 }
 
-/** Reports how long it took to restore all backups at the start. */
+/** Reports how long the client needed after its start to load the state of all backed-up folders. */
 export async function reportBackupInit(
   folders: readonly BackupDirTask[],
   { startedAt, fetchedAt }: RestoreTimes,

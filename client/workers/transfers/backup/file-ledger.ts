@@ -197,9 +197,9 @@ export class FileLedger {
   forgetBegun(key: string): boolean {
     const { op, initFinish, interrupted, createTime } = this.begun.get(key) ?? {}
     const isOld = createTime && Date.now() - createTime > REMEMBERED_MS
-    // The file may come back with new content, but with its old size and time. The service would then take it for the
-    // old file. The client uploads it anyway as long as it has the record of the earlier upload, so this record is
-    // kept.
+    // A deleted file may come back with new content, but with its old size and time. The service compares only these,
+    // so it would answer that the drive already has the file. The record of the earlier upload makes the client upload
+    // the file in spite of this answer, so the record is kept.
     if (!isOld && (op === 'touch' || initFinish || interrupted)) return false
     return this.begun.delete(key)
   }

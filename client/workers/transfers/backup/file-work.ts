@@ -275,8 +275,8 @@ export class FileWork implements BackupOwner {
       const { size, mtimeMs, ctimeMs, birthtimeMs, ino } = state
       this.ledger.restless.add({ key, size, mtimeMs, ctimeMs, birthtimeMs, ino })
     } catch {
-      // The file can't be read, so it counts as missing. But if it is no longer among the `restless` files, which may
-      // still change, its loss has already been reported and handled.
+      // A file that can't be read counts as missing. But if it was removed from `restless` during this check, it has
+      // already been handled elsewhere.
       if (this.ledger.restless.has(key)) this.miss(file)
     }
     this.folder.touch()

@@ -37,7 +37,10 @@ const FOLDER = 0o10000000 | constants.O_DIRECTORY
  */
 export interface ChosenFolder extends FileIdentity {
   readonly path: string
-  /** Some disks give folders new inode numbers. On these disks, this path identifies the folder. */
+  /**
+   * The folder's path without symbolic links. It identifies the folder on disks where the inode number of a folder can
+   * change.
+   */
   readonly realPath?: string
 }
 

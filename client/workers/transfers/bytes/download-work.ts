@@ -347,8 +347,9 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /**
- * Creates an empty temporary file. `needed` is the number of bytes that the old temporary file contained. If it isn't
- * 0, these bytes are lost, so this function throws, and the download starts again.
+ * Creates an empty temporary file for a download. `needed` is the number of bytes that the download has already stored
+ * in an earlier temporary file. If it isn't 0, the earlier file is gone, so this function throws, and the download
+ * starts again.
  */
 async function create(port: FilePort, order: Place, needed: number): Promise<PortFile> {
   if (needed > 0) throw lost(order.tempPath)

@@ -507,8 +507,8 @@ describe.runIf(process.getuid?.() === 0)('in a folder that other users can chang
     rmSync(join(folder, 'album'))
     service.trouble = () => {
       if (existsSync(join(folder, 'aside'))) return false
-      // During the download, another user replaces the folder by a symbolic link. The unfinished file is also in the
-      // folder that the link leads to, so the download could continue there.
+      // During the download, another user replaces the folder by a symbolic link to a folder that also contains the
+      // unfinished file. The download must fail, and not save the finished file there.
       const [unfinished] = readdirSync(join(folder, 'album')) as [string]
       renameSync(join(folder, 'album'), join(folder, 'aside'))
       linkSync(join(folder, 'aside', unfinished), join(elsewhere, unfinished))

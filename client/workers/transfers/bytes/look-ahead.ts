@@ -1,7 +1,7 @@
 /**
- * Calls `worker` for each item, in order, and lets at most `limit` items be worked on at the same time. `worker` is
- * also called for the items that come next, so that it can prepare them meanwhile. It must then wait for the promise
- * `gate`, which resolves when it is the item's turn. After a failure, no further item starts.
+ * Works on the items in order, on at most `limit` of them at the same time. `worker` is called for an item before its
+ * turn, so that it can prepare the work. Then it must wait for the promise `gate`, which resolves when it is the item's
+ * turn. After a failure, no further item starts.
  */
 export async function runWithLookAhead<T>(
   items: readonly T[],

@@ -136,8 +136,8 @@ export class PartitionDownload {
           ? EPartitionLevel.SUPPORT_PARTITION
           : EPartitionLevel.SUPPORT_RESUME
     const partitionBlocks = this.partitionBlocks.map(block => ({ ...block }))
-    // Use the time since the machine was started. If the user set the time of day forward, data would count as safely
-    // stored before it has reached the disk.
+    // Data counts as safely stored on the disk some time after it was written. This time is measured with the clock
+    // that runs since the start of the machine, since the user can change the time of day.
     const now = uptime() * 1000
     if (Math.abs(now - this.settling.time) >= SETTLE_MS) {
       this.settled = { beginPos: this.settling.beginPos, partitionBlocks: this.settling.partitionBlocks }
