@@ -41,27 +41,27 @@ const day = (date: number, ...fids: string[]) =>
 
 it.each([
   {
-    why: 'if a whole day is selected, its files on the next page are selected too',
+    why: 'its files are selected if their whole day was selected before',
     before: day(1, 'a', 'b'),
     next: [...day(1, 'b', 'c'), ...day(2, 'd')],
     selected: ['a', 'b'],
     after: ['a', 'b', 'c'],
   },
   {
-    why: 'if part of a day is selected, its files on the next page are not selected',
+    why: 'its files are not selected if only a part of their day was selected before',
     before: day(1, 'a', 'b'),
     next: day(1, 'c'),
     selected: ['b'],
     after: ['b'],
   },
   {
-    why: 'the first page leaves the selection as it is',
+    why: 'the selection stays as it is if this is the first page',
     before: [],
     next: day(1, 'a'),
     selected: ['z'],
     after: ['z'],
   },
-])('selecting files that are grouped by day: $why', ({ before, next, selected, after }) => {
+])('when a page of a list grouped by day has loaded, $why', ({ before, next, selected, after }) => {
   const merged = mergePageSelection({ oldPageList: before, curPageList: next, oldSelectedRowKeys: selected })
   expect(merged.selectedRowKeys).toEqual(after)
   expect(merged.list.map(file => file.fid)).toEqual([...new Set([...before, ...next].map(file => file.fid))])

@@ -2,7 +2,7 @@ import type { EBackupType } from '../backup/kinds.ts'
 import { NotificationType, type NotificationWindowSizeType } from '../enumeration.ts'
 import type { EFileTypeKey } from '../file-types/keys.ts'
 
-/** One notice on the desktop, as its window gets it. All but the type may be missing. */
+/** The content of one desktop notice. Only `type`, the kind of notice, is always there. */
 export interface NotificationPayload {
   readonly type: NotificationType
   /** The text of the notice, with a line feed between lines. By default, each type of notice has its own text. */

@@ -47,7 +47,10 @@ export class Write {
   readonly id: string
   attempts: number
 
-  /** If `attempts` is above 0, the service may have carried out an earlier attempt whose answer got lost. */
+  /**
+   * Each request contains the number of earlier attempts. So pass 1 as `attempts` if an earlier request may already
+   * have made the change, for example because its answer got lost.
+   */
   constructor(attempts = 0, id: string = crypto.randomUUID()) {
     this.attempts = attempts
     this.id = id

@@ -4,10 +4,15 @@ import type { MonitorRecord } from './monitor-record.ts'
 
 const VALID_MS = 1_800_000
 const PATIENCE_MS = 3000
-/** The sampling rates take a few hundred bytes. A much larger reply comes from another server, and is ignored. */
+/**
+ * A reply with sampling rates has only a few hundred bytes. A much larger reply must be something else, and is ignored.
+ */
 const LARGEST_REPLY = 256 * 1024
 
-/** `rates` has an entry for all records ("all"), for a type ("api"), or for a type and category ("api@2"). */
+/**
+ * `rates` says which share of the records is sent. Its entry "api@2" is for records of type "api" and category 2, "api"
+ * for other records of this type, and "all" for the rest.
+ */
 interface DynamicSamplingConfig {
   readonly rates: Readonly<Record<string, unknown>>
   readonly expireAt: number

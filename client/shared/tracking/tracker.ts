@@ -138,5 +138,5 @@ const processTracker = trackerFactory(reporter, () => reporter.getCommonFields()
 
 /** The tracker of pages. */
 export const rendererTracker = processTracker
-/** For the main process and its threads. */
+/** The tracker of the main process and its threads. */
 export const tracker = processTracker

@@ -249,9 +249,12 @@ describe('sending monitoring records', () => {
     { version: '2.3.21', range: ['2.3.21', ''], fits: true },
     { version: '2.3.21', range: '2.3.21', fits: false },
     { version: '', range: ['2.0.0', '2.9.9'], fits: false },
-  ])('version "$version" gets the sampling rates for $range: $fits', ({ version, range, fits }) => {
-    expect(matchSdkVersion(version, range)).toBe(fits)
-  })
+  ])(
+    'returns $fits when asked whether sampling rates for versions $range apply to version "$version"',
+    ({ version, range, fits }) => {
+      expect(matchSdkVersion(version, range)).toBe(fits)
+    },
+  )
 
   it.each([
     [0, false],

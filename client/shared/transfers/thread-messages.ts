@@ -30,7 +30,10 @@ export interface EngineStart {
   readonly backup: BackupSurroundings
 }
 
-/** What backups need to know from the main process. */
+/**
+ * What the main process sends to the thread that runs the backups: their settings, two kinds of folders, and whether
+ * the computer is busy.
+ */
 export interface BackupSurroundings {
   readonly preference: BackupPreference
   /** True while the computer is busy. Backups that may only run at low load then wait. */

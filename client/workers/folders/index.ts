@@ -24,7 +24,10 @@ export interface FolderEvents {
    * Reports whether the folder exists. `mounted` is true if it is on a disk of its own, or was before it disappeared.
    */
   root(present: boolean, mounted: boolean): void
-  /** The folder's disk has stopped answering (`isSilent`), or answers again. Earlier reports may be outdated. */
+  /**
+   * The folder's disk has stopped answering (`isSilent`), or answers again. While it doesn't answer, the folder can
+   * change without a report.
+   */
   silent?(isSilent: boolean): void
 }
 

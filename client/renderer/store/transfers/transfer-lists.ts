@@ -10,7 +10,7 @@ export interface FolderView {
   readonly name: string
   /** How many of the folder's tasks belong to the open tab. */
   readonly total: number
-  /** Position of the first loaded child. */
+  /** `tasks` contains only a part of the folder's tasks. `from` is the position at which this part begins. */
   readonly from: number
   readonly tasks: readonly TaskRecord[]
 }

@@ -53,7 +53,10 @@ export interface UserState {
   readonly userProducts?: SoldProducts
 }
 
-/** The state that the parts of the model share. */
+/**
+ * The code that keeps the user's data has several parts, such as the sign-in and the offers. All of them share this
+ * object.
+ */
 export interface UserModelContext {
   readonly store: Store<'user' | 'sys' | 'app'>
   /** Counts the sign-outs. If a request was sent before the last sign-out, its answer is ignored. */

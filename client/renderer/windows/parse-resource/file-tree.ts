@@ -5,7 +5,10 @@ import type { ResourceFile } from '../../api/link-saving.ts'
 export interface FolderNode {
   readonly name: string
   readonly parent: FolderNode | undefined
-  /** Files and folders in the order of the service. A folder stands in the place of its first file. */
+  /**
+   * The content of this folder, in the order in which the service lists the files. A folder gets the position of the
+   * first file inside it.
+   */
   readonly rows: (FolderNode | ResourceFile)[]
   readonly folders: Map<string, FolderNode>
   size: number

@@ -1,4 +1,7 @@
-/** The kind of file that a link leads to. "" stands for any other link that looked like a download. */
+/**
+ * The kind of file that a link leads to. "seed" stands for torrents and magnet links, "" for downloads that are no
+ * video, document or torrent.
+ */
 export type LinkType = 'video' | 'doc' | 'seed' | ''
 
 export interface SniffedLink {

@@ -45,8 +45,9 @@ let isScheduled = false
 let askedFor = ''
 
 /**
- * Promotes the activities that the service has sent. Their notices are scheduled once. A dialog opens for only one
- * activity: the last one that has a dialog and that this user may see.
+ * Announces the activities that the service has sent, by desktop notices and by a dialog. Notices are scheduled only
+ * the first time that there are any. The dialog shows a single activity: the last one that has a picture for it and
+ * that this user may see.
  */
 function follow(state: RootState): void {
   const notices = isScheduled ? [] : activitiesOf(state, ACTIVITY_NOTIFY)

@@ -177,7 +177,7 @@ export const awardModel = defineModel({
           const { main_title = '', list = [] } = await takeUploadAct({ act_id: UPLOAD_ACTIVITY, kps })
           void award.fetchAwardDetail()
           void user.fetchMemberInfo()
-          // Show nothing if the user has left the lists meanwhile.
+          // Awards are announced only in the file lists, which the user may have left meanwhile.
           if (!isAtList()) return
           const [granted = {}] = list
           toast.success('领取成功')

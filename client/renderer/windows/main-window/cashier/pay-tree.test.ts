@@ -158,7 +158,7 @@ it('accepts a payment at the old price if the price changes meanwhile', async ()
   expect(steps).toEqual(['created a', 'created a', 'paid a'])
 })
 
-it('notices a payment while the cashier closes, but starts no further checks', async () => {
+it('reports a payment that is confirmed just after the payment window closes, but no longer checks newer orders', async () => {
   const { select, orders, checks, steps, tree } = startShop()
   select('a')
   await orders[0]!.answer(order('1'))

@@ -24,7 +24,9 @@ import { reportClick, ViewerToolbar } from './viewer-toolbar.tsx'
  */
 const DIMMED = '#383838'
 
-/** After the last picture was deleted, the message that none is left comes this much later. */
+/**
+ * The viewer closes when the user deletes its last picture. After this delay, a message says that no picture is left.
+ */
 const NOTHING_LEFT_MS = 2000
 
 type Direction = 'before' | 'after'

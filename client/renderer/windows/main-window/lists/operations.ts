@@ -127,7 +127,8 @@ function openFile(record: DriveFile, list: ListControl, source: CommandSource): 
     )
     return
   }
-  // For a picture, pass the rows of the list, so that the user can page through its pictures.
+  // A picture is opened together with all rows of its list, so that the user can move on to the next picture. Search
+  // results and other files are opened alone.
   const isPaged = getFileTypeKey(record) === EFileTypeKey.IMAGE && description.listType !== EListType.SEARCH
   dispatch.preview
     .open({ record, source, fileListSource, needLog: false, ...(isPaged && { list: rows }) })

@@ -12,7 +12,7 @@ import { KindIcon } from './kind-icon.tsx'
 interface RemoveBackupModalProps extends DialogProps {
   readonly task: BackupFolder
   readonly title?: string
-  /** Called when the user confirms. By default, the backup is removed. */
+  /** Called when the user confirms. If this function is missing, the dialog removes the backup itself. */
   readonly ok?: () => void
 }
 

@@ -39,7 +39,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('returns the previous page if the last share of a page was deleted', async () => {
+it('returns the previous page of shares if the requested page has become empty', async () => {
   serve = (_path, { _page }) => ({
     data: { list: Number(_page) <= 2 ? [{ share_id: 's' }] : [] },
     metadata: { _total: 100, _page: Number(_page) },

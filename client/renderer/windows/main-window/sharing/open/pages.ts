@@ -11,9 +11,9 @@ export function filesOf(pages: Pages): DriveFile[] {
 }
 
 /**
- * Whether all files that the user has selected are loaded. If the user has selected the whole folder, this is certain
- * only for a folder with a single page. With more pages, a file could be missing: if the owner changes the folder
- * between two requests, files move to other pages.
+ * Whether all files that the user has selected are loaded. If the user has selected the whole folder, the answer is yes
+ * only for a folder with a single page. Otherwise a file could be missing: files move to other pages if the owner
+ * changes the folder while its pages are being loaded.
  */
 export function isComplete({ isAll, marked }: Choice, pages: Pages, lastPage: number): boolean {
   if (isAll) return lastPage <= 1
