@@ -31,8 +31,8 @@ export interface EngineStart {
 }
 
 /**
- * What the main process sends to the thread that runs the backups: their settings, two kinds of folders, and whether
- * the computer is busy.
+ * What the main process sends to the thread that runs the backups, such as their settings and whether the computer is
+ * busy.
  */
 export interface BackupSurroundings {
   readonly preference: BackupPreference
