@@ -22,7 +22,10 @@ it('a click on a link in any program opens the client, whether it is running, cl
   try {
     await using _display = await startDisplay(1400, 900, context)
     const control = async () => JSON.parse(await readFile(join(dataDir, 'environment.json'), 'utf8')).control
-    /** Counts the windows that have opened to save a link: each of them asks the service where its link leads. */
+    /**
+     * Returns how many windows have opened to save a link. Each of these windows asks the service where its link leads,
+     * so this counts those requests.
+     */
     const parsed = async () => {
       const { address, token } = await control()
       const path = '/1/clouddrive/offline/save_to'

@@ -178,8 +178,9 @@ it('moves nothing when the folder picker is closed before its new folder has a n
   await main.locator('.path-selector-modal .kit-dialog-close').click()
   await main.waitForSelector('.path-selector-modal', { hidden: true })
   await cloud.steer.send('DELETE', '/faults')
-  // The service answers the first renaming before this second one. So after this line, the client has handled both
-  // answers. The first one must not start a move, since the user has closed the folder picker.
+  // When the new folder gets its name, the client must not move the file into it, since the user has closed the folder
+  // picker. The service answers renamings in their order. So once this second one is done, the client has handled the
+  // first one too.
   await main.evaluate(fid => store.dispatch.file.rename({ fid, fileName: '反悔了' }), folder)
   expect(await countMoves()).toBe(before)
   expect(await names()).toEqual(['留下.txt'])

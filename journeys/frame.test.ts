@@ -12,7 +12,7 @@ const WHITE = 'rgb(255, 255, 255)'
 
 let test: TestShell
 let window: ShellWindow
-/** A page for tests that shows the whole frame of the main window, without a user. */
+/** A page for tests. It shows the main window's sidebars and header with an invented user, so nobody has to sign in. */
 let page: Page
 let calls: string[] = []
 

@@ -205,7 +205,7 @@ it('the client can quit while a database query runs endlessly', async () => {
   expect(await readIds(again)).toHaveLength(50_002)
 })
 
-it('a second start shows the main window unless it only saves a link, and accepts files by a relative path', async () => {
+it('the running client does what a second start asks: show the window, save a link in the background, or upload a file', async () => {
   const main = await running.page(MAIN)
   const changes = () => heard(main, 'biz:mainVisibilityChange')
   const secondStart = async (...args: string[]) => {

@@ -64,7 +64,7 @@ it('never sends its token to another program that uses the port after the cloud 
   await page.waitForSelector('main:not([inert]) #pictures button')
 })
 
-it('moves the clock only after a confirmation, since this empties recycle bins', async () => {
+it('asks before it moves the clock forward, since files in recycle bins may then expire', async () => {
   await open('/tools')
   const answers = [false, true]
   const asked = new Promise<void>(done => {

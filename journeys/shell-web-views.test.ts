@@ -173,8 +173,8 @@ it('shows a window that the site has opened, answers its dialogs and reads its c
         await window.attach(next)
       })
     })
-    // The browser never loads a new page that has access to a page under a test's control. So this link opens its page
-    // without such access.
+    // The page behind this link can't reach the page with the link through `window.opener`. If it could, the browser
+    // would never load it, because a test controls the page with the link.
     await view.run('document.getElementById("next").click()')
     const next = await opened
     next.on('dialog', ({ kind, text, preset, answer }) => answer(true, `${kind} ${text} ${preset}`))
@@ -346,7 +346,7 @@ it('opens no address that is so long that it would block all windows', async () 
   for (const window of opened) await window.destroy()
 })
 
-it('a site cannot fill the screen after the user has clicked only on the window around it', async () => {
+it("a click on the window's own frame does not let the site inside switch to full screen", async () => {
   const window = await test.shell.windows.openForeign(`${address}eager`)
   const filled = vi.spyOn(window, 'setFullScreen')
   const frame = await test.page(window)

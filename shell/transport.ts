@@ -21,9 +21,9 @@ export const FROM_PAGE = {
   ask: 's',
   /** A message that needs no answer. Its channel and arguments are in the next fields of the entry. */
   post: 'p',
-  /** Cancels a call whose answer is no longer needed. The id of the call follows. */
+  /** Cancels a call whose answer is no longer needed. The next field of the entry contains the id of the call. */
   abort: 'a',
-  /** An event of the page, such as "ready". Its name and details follow. */
+  /** An event of the page, such as "ready". The next fields of the entry contain its name and details. */
   event: 'e',
   /** An entry that is longer than a packet is sent in pieces. `lastPiece` marks the last of them. */
   piece: '+',

@@ -52,7 +52,8 @@ prepare() {
 
 make_base() {
   echo 'Making the bare system …'
-  # Deletes each bare Debian that a former version of this script has made, or that was never finished.
+  # Each version of this script installs a minimal Debian into a folder of its own. This deletes the folders of former
+  # versions, and those that were never finished.
   find "$kept" -mindepth 1 -maxdepth 1 -type d -name '[0-9]*' -mtime +1 -exec rm -rf --one-file-system {} + || true
   rm -rf --one-file-system "$base"
   if ! command -v mmdebstrap >/dev/null; then

@@ -28,8 +28,8 @@ const NO_NETWORK = /(?<=reason: ).*(EAI_AGAIN|ENOTFOUND|ENETUNREACH|EHOSTUNREACH
  */
 const WINDOW_TOOLS = ['xdotool', 'wmctrl']
 /**
- * Packages that belong to Chromium: the sandbox for systems where users may not create one, and the texts of the
- * browser's menus.
+ * `chromium-sandbox` lets Chromium isolate sites even on systems where ordinary users can't create a sandbox.
+ * `chromium-l10n` contains the translated texts of Chromium's menus.
  */
 const WITH_CHROMIUM = ['chromium-sandbox', 'chromium-l10n']
 /**

@@ -12,8 +12,8 @@ const CHOSEN = 7000
 const SHARED = 5000
 
 /**
- * Measures the dialog for thousands of files, the time from a copied link to its notice, and how long saving a large
- * folder takes.
+ * Measures how long three things take: opening the sharing dialog for thousands of files, showing the notice for a
+ * copied link, and saving a large shared folder.
  */
 export async function bench(): Promise<void> {
   await using running = await startSignedIn({ uid: OWNER })

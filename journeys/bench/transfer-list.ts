@@ -25,8 +25,8 @@ const ROUNDS = [
 ] as const
 
 /**
- * Measures a list of thousands of uploads: first while a hundred of them end each second, then while as many end as the
- * client can handle.
+ * Measures how busy the main window is while it lists thousands of uploads. In some rounds about a hundred uploads end
+ * each second. In the others, uploads end as fast as the client can send them.
  */
 export async function bench(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'transfer-list-'))

@@ -4,7 +4,10 @@ import { SCENES, SPACE_SCENES } from '../pages/animation/scenes.ts'
 import { startShellForTest } from '../support/shell.ts'
 import { until } from '../support/until.ts'
 
-/** Every scene of the animation player, beside the same scene as the browser draws it. */
+/**
+ * Takes one picture of all test scenes. Beside each scene from our animation player stands the expected picture, which
+ * the browser has drawn itself.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using test = await startShellForTest({ answer: () => null, softwareWebGL: true })
   const { page } = await test.open({ url: 'journeys/pages/animation/index.html', width: 1300, height: 1100 })

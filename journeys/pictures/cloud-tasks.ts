@@ -2,7 +2,10 @@ import { join } from 'node:path'
 import { atRest } from '../support/at-rest.ts'
 import { goTo, startSignedIn } from '../support/main-window.ts'
 
-/** The lists of saved links and of files from the phone, full and empty. */
+/**
+ * Takes pictures of two lists: saved links, and files from the phone. Each list is shown once with entries and once
+ * empty.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   for (const uid of ['1001', '1004']) {
     await using running = await startSignedIn({ uid })

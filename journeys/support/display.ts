@@ -87,8 +87,8 @@ export function desktop(program: 'wmctrl' | 'xdotool', ...args: (string | number
 }
 
 /**
- * Watches one place of the screen until the returned function is called. That function resolves with all colours of the
- * place, in their order.
+ * Records the colour of one pixel of the screen until the returned function is called. That function resolves with the
+ * colours that the pixel has had, from first to last.
  */
 export async function watchPlace(x: number, y: number): Promise<() => Promise<string[]>> {
   const display = await Display.open()

@@ -28,7 +28,8 @@ export function evidenceFolder(): string {
   afterEach(({ task }) => {
     hasFailed ||= task.result?.state === 'fail'
   })
-  // Hooks run in reverse order, so everything that writes into the folder has ended by now.
+  // The `afterAll` hook that was added first runs last. Tests call `evidenceFolder` before they add other hooks, so
+  // everything that writes into the folder has ended by now.
   afterAll(() => {
     if (!hasFailed) return rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
     const kept = join(tmpdir(), `kept-${SEED}-${basename(folder)}`)

@@ -1,6 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
-/** The first start of a browser takes a second, but twenty seconds on a busy machine. */
+/**
+ * How long a test waits for something before it fails. On a busy machine, the first start of a browser alone can take
+ * twenty seconds, so the limit is far above that.
+ */
 export const PATIENCE_MS = 60_000
 /**
  * One call of `look` uses up at most this much of the waiting time. If a call takes longer, the whole machine was

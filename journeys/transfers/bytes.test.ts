@@ -128,7 +128,7 @@ it.each([
   expect(readdirSync(join(folder, 'down')).filter(entry => entry.endsWith('vemlodownloading'))).toEqual([])
 })
 
-describe('an upload of a large file', () => {
+describe('a large file is uploaded in several parts', () => {
   const length = 41 * MIB + 7
   const PARTS = 11
   const PARTS_AT_ONCE = 3
@@ -160,7 +160,7 @@ describe('an upload of a large file', () => {
       why: 'only the newest hash state',
       keep: (checkpoint: HashCheckpoint) => ({ ...checkpoint, hashMap: checkpoint.hashMap.slice(-1) }),
     },
-  ])('sends only the missing parts when it continues after a pause with $why', async ({ keep, why }) => {
+  ])('after a pause with $why, an upload sends only the missing parts', async ({ keep, why }) => {
     const file = localFile(`${why}.bin`, noise(length, why))
     const announced = await uploader.announce('parts', file.name, { length })
     const hashCheckpoint = keep(await pauseUpload(file, announced, 3))
@@ -182,7 +182,7 @@ describe('an upload of a large file', () => {
     ok(await uploader.finish(announced))
   })
 
-  it('stops when the service already has the content', async () => {
+  it('an upload stops when the service already has the content', async () => {
     const bytes = noise(length, 'twice')
     const file = localFile('twice.bin', bytes)
     await up(file, bytes)

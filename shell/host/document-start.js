@@ -25,11 +25,11 @@ function startDocument(boot) {
     },
   })
 
-  // This policy keeps the page from turning text into markup or scripts. Text without tags is still allowed, because
-  // the control kit makes its style sheets from such text. The addresses of our own scripts are allowed as well,
-  // because workers are started with them.
+  // This policy keeps the page from turning text into markup, and from loading scripts that aren't ours.
   window.trustedTypes?.createPolicy('default', {
+    // `antd`, the library of our buttons and dialogs, inserts its style sheets as text without tags, so such text is allowed.
     createHTML: text => (/<[a-z!/?]/i.test(text) ? null : text),
+    // Workers are started by the address of their script, so the addresses of our own scripts are allowed.
     createScriptURL: address =>
       new URL(address, location.href).href.startsWith(`${boot.origin}/`) ? address : null,
   })

@@ -82,9 +82,8 @@ export const fileOperations: PageFiles = {
       const paths = names.map(name => folder + sep + name)
       await statEach(paths, (index, state) => {
         if (!(state instanceof Error)) batch.push({ name: names[index]!, ...state })
-        // The list leaves out each entry with an error. ENOENT and ELOOP only mean that the entry was deleted, or is a
-        // broken link. Any other error means that the system refuses access. If no entry at all can be read, the list
-        // fails with such an error.
+        // The list leaves out each entry that can't be read. ENOENT and ELOOP are harmless: the entry was deleted, or
+        // is a broken link. Any other error means that the system refuses access. It is thrown if the list stays empty.
         else if (!isOneOf(state, 'ENOENT', 'ELOOP')) refused ??= state
       })
       if (batch.length === 0) continue
@@ -182,8 +181,8 @@ async function renameToFreeName(from: string, to: string): Promise<string | null
       }
       if (isOneOf(error, 'EXDEV')) return null
       if ((error as NodeJS.ErrnoException).syscall === 'unlink') {
-        // The file now has both names, and the old one can't be deleted. So the new one is deleted, and the caller
-        // tries again.
+        // The file got its new name, but its old name can't be deleted. So the new name is deleted again, and the file
+        // stays where it was.
         await unlink(target)
         throw error
       }

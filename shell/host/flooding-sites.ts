@@ -18,7 +18,8 @@ const LEAST_SHARE = 0.04
  */
 const LEAST_PART_OF_BUSIEST = 0.5
 /**
- * After sites were ended, the browser still has to handle their messages. During this time no other site is suspected.
+ * After sites were ended, the browser may still be busy with their messages. It gets this much time to answer before
+ * the client looks for another site to end.
  */
 const RECOVERY_MS = 60_000
 /**

@@ -57,9 +57,8 @@ export function createLastFolders(dataDir: string, downloads: string): LastFolde
 }
 
 /**
- * Returns true if the user chooses one folder in which the client will save something. A dialog that also shows hidden
- * folders is for choosing a folder to back up. Later downloads must not be saved there, so the result is false for such
- * a dialog.
+ * Returns true if the dialog asks where to save something. Only the folder from such a dialog is offered for later
+ * downloads. A dialog that shows hidden folders asks which folder to back up, so the result is false.
  */
 function isTarget({ properties = [] }: OpenDialogOptions): boolean {
   return (

@@ -16,7 +16,10 @@ const ROUNDING = 3
 export interface PlaceParts {
   /** Resolves with the running browser. During a restart, this waits for the new browser. */
   browser(): Promise<Browser>
-  /** null without a display, or where the window manager can't be asked. */
+  /**
+   * Controls windows through the window manager. Null if there is no display, or if the window manager can't be
+   * reached.
+   */
   readonly desktop: Desktop | null
   readonly visibleWindows: boolean
   /**

@@ -51,8 +51,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
 }
 
 /**
- * GTK looks for the secret of our own display, and finds none or a wrong one. So `greeting`, which contains the right
- * secret, replaces GTK's first message.
+ * Passes all data between GTK and the user's display. GTK's first message must contain the secret of that display, but
+ * GTK doesn't know it. So `greeting`, which contains the secret, is sent instead of that message.
  */
 function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   toolkit.once('data', () => {

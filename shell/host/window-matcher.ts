@@ -53,7 +53,7 @@ const SPARE = {
   onScreen: false,
   inTaskbar: false,
   above: false,
-  // With true, KDE would offer the window at Alt+Tab.
+  // If this were true, KDE would list the window at Alt+Tab, and the user would find an empty window there.
   focusable: false,
   leastSize: NO_LIMIT,
   floats: false,

@@ -183,9 +183,9 @@ export function createWebView(options: WebViewOptions): WebView {
     request?.deny?.()
     if (permission === 'download') emit('download', { url: request.url })
   })
-  // The click that makes a site fill the screen may give the focus to this element instead of the site in it. The site
-  // would then get no keys. If the element loses the focus and gets it back, the site has the focus again. So this is
-  // done after each click.
+  // A click on a site's full-screen button may give the keyboard focus to this element instead of the site in it. The
+  // site would then get no keys. So after each click, this element loses the focus and gets it back, which passes the
+  // focus on to the site.
   frame.addEventListener('pointerdown', () =>
     setTimeout(() => {
       frame.blur()

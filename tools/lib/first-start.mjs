@@ -39,8 +39,8 @@ while (!(await hasDrive())) {
   await wait(500)
 }
 console.log(`The drive was there after ${Math.round((Date.now() - began) / 1000)} s.`)
-// In a terminal, Ctrl+C sends a signal to all processes that run there. Without a terminal, this program sends the same
-// signal to all of them.
+// Ctrl+C in a terminal sends a signal to all processes of the client. If the client was started without a terminal,
+// this program sends them that signal itself.
 if (password) client.stdin.write('\x03')
 else process.kill(-client.pid, 'SIGINT')
 const end = await Promise.race([ended, wait(60_000, 'still running', { ref: false })])

@@ -31,8 +31,8 @@ function isOpen(path: string, { uid, gid, mode }: Stats, isTarget: boolean): boo
 }
 
 /**
- * Called if the group of a path may write to it. Returns whether this lets other users write. If the path has an access
- * control list (ACL), the users and groups on that list are checked.
+ * Returns whether other users can write to a path that its group may write to. They can if they belong to this group,
+ * or if the path's access control list (ACL) lets them write.
  */
 function letsOthersWrite(path: string, gid: number): boolean {
   const [bits = ''] = (spawnSync('ls', ['-ld', path], { encoding: 'utf8' }).stdout ?? '').split(' ')

@@ -52,7 +52,7 @@ afterAll(async () => {
   await service.close()
 })
 
-describe.each(['http', 'https'] as const)('the client for large files, over %s', scheme => {
+describe.each(['http', 'https'] as const)('the client transfers large files over the protocol %s', scheme => {
   const ask = (path: string, signal?: AbortSignal) =>
     clients.bytes.stream({ url: service[scheme]('drive.cloud.test') + path, ...(signal && { signal }) })
   const read = async (path: string) => {

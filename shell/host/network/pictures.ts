@@ -185,7 +185,7 @@ function givenUp(signal: AbortSignal): NetworkError {
   return new NetworkError('ABORTED', 'nobody waits for the picture any more', signal.reason)
 }
 
-/** Seconds; 0 for a picture that must not be kept. */
+/** Returns for how many seconds a picture may stay in the cache. 0 means that the picture must not be stored at all. */
 function keepFor(cacheControl = ''): number {
   if (/\bno-(store|cache)\b/i.test(cacheControl)) return 0
   return Number(/\bmax-age=(\d+)/i.exec(cacheControl)?.[1] ?? USUAL_AGE_S)
