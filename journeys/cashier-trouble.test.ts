@@ -31,7 +31,7 @@ const heal = () => running.cloud.steer.send('DELETE', '/faults')
 const hurt = (rule: FaultRule) => running.cloud.steer.post('/faults', { times: 0, ...rule })
 const retry = () => main.locator('.cashier-retry').click()
 
-it('parts of the cashier that cannot be loaded show a message, and appear when the network is back or the user tries again', async () => {
+it('parts of the payment dialog that cannot be loaded show a message, and appear when the network is back or the user tries again', async () => {
   await hurt({ path: PRODUCTS, fault: { drop: 'before' } })
   await hurt({ path: ORDER, fault: { code: 33005 } })
   await cashier.open()
@@ -119,14 +119,14 @@ it(`the payment code always belongs to the chosen product, whatever the service 
   }
 
   await running.cloud.steer.post('/settings', { order_life: 300_000 })
-  // The next tests need orders that stay valid for minutes. The cashier requests a new order when it opens again, so it
-  // is closed here.
+  // The next tests need orders that stay valid for minutes. The payment dialog requests a new order when it opens
+  // again, so it is closed here.
   await cashier.close()
 })
 
 it('a user who has paid is a member as soon as the service answers, and the client stops asking about the order', async () => {
   await cashier.open()
-  // The cashier opens with the membership that was chosen last, so this test chooses one.
+  // The payment dialog opens with the membership that was chosen last, so this test chooses one.
   await main.locator('.tier-tab::-p-text(超级会员)').click()
   const url = await cashier.scanned('超级会员')
   await hurt({ path: MEMBER, fault: { status: 502 } })
@@ -143,7 +143,7 @@ it('a user who has paid is a member as soon as the service answers, and the clie
   await main.waitForSelector('.pc-member-entrance:not(.up-svip)')
 })
 
-it('when the cashier opens again, it shows a new payment code, but still confirms a payment with the old code', async () => {
+it('when the payment dialog opens again, it shows a new payment code, but still confirms a payment with the old code', async () => {
   await cashier.open()
   await main.locator('.tier-tab::-p-text(至臻会员)').click()
   await cashier.choose('zvip-month-renewed')

@@ -331,7 +331,7 @@ it('restores files from the recycle bin, deletes them for good, and empties the 
   await fault('recycle/recover', { code: 32003 })
   await choose('甲.txt', '还原')
   await says('网盘空间不足，无法还原')
-  // The cashier opens, where the user can buy more space.
+  // The payment dialog opens, where the user can buy more space.
   await main.waitForSelector('.cashier-header')
   await main.keyboard.press('Escape')
   await main.waitForSelector('.cashier-header', { hidden: true })

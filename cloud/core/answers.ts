@@ -38,7 +38,9 @@ function json(status: number, body: unknown): Answer {
   return { status, headers: JSON_TYPE, body: JSON.stringify(body) }
 }
 
-/** A reply of the drive. Further fields, such as the cashier's `timestamp`, stand next to `data` and `metadata`. */
+/**
+ * A reply of the drive. Further fields, such as the payment dialog's `timestamp`, stand next to `data` and `metadata`.
+ */
 export interface DriveReply {
   data?: unknown
   metadata?: object

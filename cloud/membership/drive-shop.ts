@@ -29,7 +29,7 @@ export class DriveShop implements Shop {
     this.cloud = cloud
     this.orders = orders
     this.coupons = coupons
-    // The price tag in the client's header uses GET, and the cashier uses POST.
+    // The price tag in the client's header uses GET, and the payment dialog uses POST.
     const offer = (request: CloudRequest) => ({ data: this.offer(request), timestamp: cloud.now() })
     cloud.drive('GET /1/clouddrive/products/sold/scene', offer)
     cloud.drive('POST /1/clouddrive/products/sold/scene', offer)
@@ -115,8 +115,8 @@ function describe(product: Product, coupons: readonly Coupon[], isNew: boolean) 
     ...NO_DISCOUNT,
     ...(isNew && firstBuy),
     coupons: { usable_list: coupons.filter(coupon => coupon.product_id === product_id).map(({ id }) => id) },
-    // The same discount has three names: the cashier reads the first one, and the price tag in the header reads the
-    // others.
+    // The same discount has three names: the payment dialog reads the first one, and the price tag in the header reads
+    // the others.
     extra: messenger ? { weixin_extra: messenger, weixin_sign: messenger, weixin: messenger } : {},
   }
 }

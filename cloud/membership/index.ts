@@ -62,15 +62,15 @@ export function registerMembership(cloud: Cloud): void {
     cloud.drive(route, ({ uid, query }) => {
       const order = orders.find(textField(query, 'order_token'))
       if (order?.uid !== uid) return { data: { found: false } }
-      // Clients treat an outdated order as a failed one. The cashier then loads products and prices again.
+      // Clients treat an outdated order as a failed one. The payment dialog then loads products and prices again.
       const status = order.status === OrderStatus.outdated ? OrderStatus.failed : order.status
       return { data: { found: true, status } }
     })
   }
 
   /**
-   * The button in the client, such as "homepage_top", that opens the cashier with a special title. With "", the cashier
-   * never has this title.
+   * The button in the client, such as "homepage_top", that opens the payment dialog with a special title. With "", the
+   * payment dialog never has this title.
    */
   const headerEntry = cloud.settings.define('cashier_header', '')
   cloud.drive(

@@ -11,8 +11,8 @@ const BUTTONS: Readonly<Record<PaymentResult, string>> = {
 }
 
 /**
- * The page that opens when somebody scans the cashier's QR code. There is no payment service: three buttons decide how
- * the payment ends.
+ * The page that opens when somebody scans the payment dialog's QR code. There is no payment service: three buttons
+ * decide how the payment ends.
  */
 export function registerPaymentPage(cloud: Cloud, orders: Orders): void {
   const show = (token: string): string => {

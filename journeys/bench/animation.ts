@@ -15,7 +15,7 @@ const SETTLE_MS = 10_000
 
 /**
  * Compares the animation player with the browser's own animations. Then measures the time, the processor load and the
- * memory that an animation in the cashier needs.
+ * memory that an animation in the payment dialog needs.
  */
 export async function bench(): Promise<void> {
   await alone()

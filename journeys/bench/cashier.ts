@@ -10,13 +10,14 @@ const STATUS = '/1/clouddrive/pc/order/status'
 const WATCHED_MS = 16_000
 
 /**
- * Measures the time from the wish to buy until paying is possible, and how much memory the closed cashier still uses.
+ * Measures the time from the wish to buy until paying is possible, and how much memory the closed payment dialog still
+ * uses.
  */
 export async function bench(): Promise<void> {
   await using running = await startSignedIn()
   const { main, cloud } = running
   await main.waitForSelector('.pc-member-entrance .tips')
-  // Returns no reference to the element, since this would keep the closed cashier in memory.
+  // Returns no reference to the element, since this would keep the closed payment dialog in memory.
   const see = (selector: string, isThere = true) =>
     until(selector, () =>
       main.evaluate(
@@ -55,7 +56,7 @@ export async function bench(): Promise<void> {
   const bare: number[] = []
   const painted: number[] = []
   for (let change = 0; change < CHANGES; change++) {
-    // The cashier creates a new order only when it opens. So each round opens it again.
+    // The payment dialog creates a new order only when it opens. So each round opens it again.
     await open()
     painted.push(await timeUntil(main, '.product-card:not(.active)', '.pay-code canvas'))
     await close()

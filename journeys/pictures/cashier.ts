@@ -7,8 +7,8 @@ import { startSignedIn } from '../support/main-window.ts'
 const PRODUCTS = '/1/clouddrive/products/sold/scene'
 
 /**
- * Takes pictures of the cashier for users of each kind, and with each possible problem. They also show the button that
- * opens the cashier, since it names a price.
+ * Takes pictures of the payment dialog for users of each kind, and with each possible problem. They also show the
+ * button that opens the payment dialog, since it names a price.
  */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   async function open(main: Page): Promise<void> {
@@ -59,7 +59,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.code-cover')
   await save(main, 'agreement')
   await close()
-  // The service can give the cashier a special title for users who open it with a certain button, such as
+  // The service can give the payment dialog a special title for users who open it with a certain button, such as
   // "homepage_top".
   await cloud.steer.post('/settings', { cashier_header: 'homepage_top' })
   await open(main)

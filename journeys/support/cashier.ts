@@ -3,7 +3,7 @@ import { scan } from './phone.ts'
 import { until } from './until.ts'
 
 /**
- * Lets a test buy memberships. It uses the cashier, which is the payment dialog of the main window, and pays like a
+ * Lets a test buy memberships. It uses the payment dialog of the main window, and pays like a
  * phone that scans the payment code.
  */
 export function cashierOf({ main, cloud }: SignedInClient) {

@@ -7,8 +7,8 @@ import { CashierPanel } from '../../../client/renderer/windows/main-window/cashi
 import { dispatchPageOpen } from '../../../client/renderer/windows/main-window/cashier/page-events.ts'
 
 /**
- * A page that shows only the cashier, in which users buy memberships. The cashier gets the user's name only after it
- * has started, and must then show it.
+ * A page that shows only the payment dialog, in which users buy memberships. The payment dialog gets the user's name
+ * only after it has started, and must then show it.
  */
 function Host() {
   const [userInfo, setUserInfo] = useState({})

@@ -6,7 +6,7 @@ interface DropdownProps extends Omit<KitProps, 'onOpenChange'> {
   readonly onOpenChange?: (open: boolean) => void
 }
 
-/** A menu that closes when the user goes to another window. The kit's own menu would stay open. */
+/** A menu that closes when the user goes to another window. Ant Design's own menu would stay open. */
 export function Dropdown({ open, onOpenChange, ...rest }: DropdownProps) {
   const [ownOpen, setOwnOpen] = useState(false)
   const isOpen = open ?? ownOpen

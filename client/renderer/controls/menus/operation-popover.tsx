@@ -40,7 +40,7 @@ export function OperationPopover({
   /** The element that had the focus before the menu opened. It gets the focus back afterwards. */
   const [opener, setOpener] = useState<HTMLElement>()
   /**
-   * True once a command was clicked. The kit opens the menu a moment after the pointer has come. If the user has
+   * True once a command was clicked. Ant Design opens the menu a moment after the pointer has come. If the user has
    * already clicked by then, the menu must not open again.
    */
   const isDone = useRef(false)

@@ -54,8 +54,8 @@ export function isAllFilesRoute(path = getHashPath()): boolean {
 }
 
 /**
- * Splits the address of a list that the user has opened from the recent page. Such a list shows a folder, a series of
- * videos, or the files of one action, such as an upload.
+ * Splits the address of a list that the user has opened from the page of recent files. Such a list shows a folder, a
+ * series of videos, or the files of one action, such as an upload.
  */
 export function getRecentSubRequest(path = ''): {
   lastPath: string

@@ -81,7 +81,7 @@ const initial: RecentState = {
   recent_series: { seriesList: [], page: 1, hasMore: false, loading: false, singleSeriesId: '' },
 }
 
-/** The blocks above the records on the recent page: the user's common folders and series of videos. */
+/** The blocks above the records on the page of recent files: the user's common folders and series of videos. */
 export const recentModel = defineModel({
   state: initial,
   reducers: {

@@ -1,7 +1,7 @@
 import type { RecentQuery } from '../../api/recent.ts'
 import { readJsonStorage, writeJsonStorage } from '../../foundation/local-storage.ts'
 
-/** Which blocks of the recent page are open. */
+/** Which blocks of the page of recent files are open. */
 export interface RecentShowFlags {
   readonly staticdir: boolean
   readonly recent: boolean

@@ -7,7 +7,7 @@ import {
   reportServerWorkerPerf,
 } from '../../foundation/monitoring/tracking-reports.ts'
 import { startPage } from '../../foundation/start-page.ts'
-// This page doesn't use the control kit, which would delay the QR code by half a second.
+// This page doesn't use Ant Design, which would delay the QR code by half a second.
 import '../../look/base.ts'
 import { LoginWindow } from './login-window.tsx'
 

@@ -39,8 +39,8 @@ export interface OrderStatus {
 }
 
 /**
- * Texts and pictures that the cashier shows at its top instead of the user's membership. They depend on where the user
- * has opened the cashier.
+ * Texts and pictures that the payment dialog shows at its top instead of the user's membership. They depend on where
+ * the user has opened the payment dialog.
  */
 export interface HeaderConfig {
   readonly icon?: string
@@ -116,8 +116,8 @@ const HEADERS_KEY = 'PcCheckoutCounterHeaderConfig'
 const HEADER = { entry: [''], vipTypes: [''] } as const
 
 /**
- * Loads the texts and pictures for the top of the cashier. After a failure, returns undefined, and the stored ones
- * stay.
+ * Loads the texts and pictures for the top of the payment dialog. After a failure, returns undefined, and the stored
+ * ones stay.
  */
 export async function getCustomHeaderConfig(): Promise<readonly HeaderConfig[] | undefined> {
   const { skelva, skelvaModuleKey } = getConfig()

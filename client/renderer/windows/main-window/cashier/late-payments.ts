@@ -22,8 +22,9 @@ export function expectPayment(): void {
 }
 
 /**
- * Call this when the cashier closes, and when the page has loaded. The user may still be paying by phone, although the
- * cashier no longer checks the order. So this loads the memberships again whenever the user returns to the window.
+ * Call this when the payment dialog closes, and when the page has loaded. The user may still be paying by phone,
+ * although the payment dialog no longer checks the order. So this loads the memberships again whenever the user returns
+ * to the window.
  */
 export function followPayments(): void {
   end()

@@ -7,8 +7,8 @@ import {
 } from './order-poller.ts'
 
 /**
- * The orders since the cashier was opened, one for each offer that the user has selected. If the user selects an offer
- * again, its QR code is still there.
+ * The orders since the payment dialog was opened, one for each offer that the user has selected. If the user selects an
+ * offer again, its QR code is still there.
  */
 export class PayTree {
   private readonly pollers = new Map<string, OrderPoller>()

@@ -17,7 +17,7 @@ interface UserState {
   readonly fastMemberInfo?: FastMemberInfo | undefined
 }
 
-/** The signed-in user and their memberships. The cashier needs them, since it sells memberships. */
+/** The signed-in user and their memberships. The payment dialog needs them, since it sells memberships. */
 export const userModel = defineModel({
   state: { userInfo: {} } as UserState,
   reducers: {

@@ -61,8 +61,8 @@ const recordPictures: ListDescription = {
 }
 
 /**
- * Opens from the recent page. It lists the files of a folder, of a series of videos, or of an earlier action, such as
- * an upload.
+ * Opens from the page of recent files. It lists the files of a folder, of a series of videos, or of an earlier action,
+ * such as an upload.
  */
 export function RecentSubScreen() {
   const { pathname } = useLocation()

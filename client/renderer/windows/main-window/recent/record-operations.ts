@@ -94,8 +94,8 @@ const isTooManyToShare = (row: DriveFile) => {
 }
 
 /**
- * Operations on the entries of the recent page. An entry can contain several files, so the list of entries uses these
- * operations instead of those on single files.
+ * Operations on the entries of the page of recent files. An entry can contain several files, so the list of entries
+ * uses these operations instead of those on single files.
  */
 export const recordOperations: ListDescription['operations'] = {
   open: {

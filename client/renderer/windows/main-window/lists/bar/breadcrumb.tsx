@@ -51,8 +51,8 @@ export function Breadcrumb({ className, canDrop = false }: BreadcrumbProps) {
           crumb={crumb}
           isFirst={index === 0}
           isLast={crumb === last}
-          // An entry of the recent page can contain folders. While such a folder is open, the path still ends with the
-          // entry, and a click on this last link leads back to the entry.
+          // An entry of the page of recent files can contain folders. While such a folder is open, the path still ends
+          // with the entry, and a click on this last link leads back to the entry.
           isHere={crumb.path === pathname}
           isClipped={isClipped && crumb === last}
           canDrop={canDrop}

@@ -21,7 +21,8 @@ function keepFocus(event: MouseEvent): void {
 }
 
 /**
- * A box to tick. The kit's own box would be too slow here: hundreds of boxes appear in a second while the user scrolls.
+ * A box to tick. Ant Design's own box would be too slow here: hundreds of boxes appear in a second while the user
+ * scrolls.
  */
 export function CheckBox({ label, isTicked, isPartly = false, className, onTick }: CheckBoxProps) {
   return (
