@@ -119,8 +119,9 @@ export interface TestCloud extends RunningCloud {
 }
 
 /**
- * A cloud with empty tables in a folder of its own; `seed: 'default'` gives the sample accounts and files. If the
- * caller names a folder, it is kept at the end, with the last requests in `requests.log`.
+ * Starts a cloud for a test, without accounts and files. With `seed: 'default'`, the cloud contains the sample accounts
+ * and files. All data is deleted after the test, unless the test has chosen a folder with `dataDir`. Such a folder is
+ * kept, and the last requests are written into its file `requests.log`.
  */
 export async function startTestCloud(options: Partial<CloudOptions> = {}): Promise<TestCloud> {
   const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'cloud-'))

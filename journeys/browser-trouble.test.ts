@@ -296,7 +296,8 @@ it('shows an error if a download cannot be passed to another browser, and shows 
   expect((await addresses()).slice(1)).toEqual(
     ['beside', 'typed'].map(place => `${sites.at('a')}/${place}/report`),
   )
-  // The system's browser can't fetch a file that a page has made itself. So the client shows a message instead.
+  // A script in the page has created this file, so the file is on no server, and the system's browser can't download
+  // it. The client shows a message instead.
   await browse(running.main, `${sites.at('b')}/`)
   await tabsAre(browser, ['reports', 'reports'], 1)
   await inSite(browser, 'document.querySelector("[download]").click()')
@@ -324,7 +325,7 @@ it('the browser hides its floating button while a film fills the screen, and let
   await using running = await startSignedIn({ visible: true })
   const { main } = running
   await main.waitForSelector('.list-row')
-  // Only a real click gives the panel the keyboard. Without the keyboard, the panel closes.
+  // Only a real mouse click gives the search panel the keyboard focus. Without the focus, the panel would close.
   const field = await main.$eval('.notice-open', field => {
     const { x, y } = field.getBoundingClientRect()
     return { x: screenX + x + 20, y: screenY + y + 10 }

@@ -155,7 +155,7 @@ it('says when a site cannot be reached, and shows it after a successful retry', 
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'false'], 2)
 })
 
-it('reloads a page with all of its files', async () => {
+it('the reload button also fetches the style sheet of a page again, even if the style sheet is in the cache', async () => {
   let version = 1
   const site = createServer(({ url }, reply) => {
     if (url !== '/look.css') return reply.end('<title>parts</title><link rel="stylesheet" href="/look.css">')
@@ -197,8 +197,8 @@ it('never shows a site under the address of another', async () => {
   await inSite(browser, 'location.href = "about:blank"')
   await until('the empty page', async () => (await tabsOf(browser)).address === 'about:blank')
 
-  // While a test controls the browser, a new window stays empty and doesn't load its site. The page that opened the
-  // window could write anything into it, so the address bar must not name the site.
+  // In this test, the new window stays empty instead of loading the site of the bank. The address bar must not show the
+  // bank's address, since the page that opened the window could fill the window with a false page.
   await browse(`${sites.at('a')}/opener`)
   await until('the opening page', async () => (await tabsOf(browser)).titles.at(-1) === 'opener')
   await clickSite(browser)

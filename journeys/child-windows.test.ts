@@ -33,7 +33,7 @@ it('a page has only one child window, which shows what was requested last', asyn
   expect(windowManager.getAllChildWin()).toEqual([])
 })
 
-it("a page that lies over another page can change its own size, but the page below can't change that size", async () => {
+it("a page that lies over another page can change its own size, but the lower page can't change the size of the upper page", async () => {
   const { window, page } = await test.open()
   const bounds = { x: 0, y: 40, width: 300, height: 200 }
   const view = (await windowManager.createBrowserView({ url: GROUND, windowId: window.id, bounds }))!

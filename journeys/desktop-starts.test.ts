@@ -23,8 +23,8 @@ it('a click on a link in any program opens the client, whether it is running, cl
     await using _display = await startDisplay(1400, 900, context)
     const control = async () => JSON.parse(await readFile(join(dataDir, 'environment.json'), 'utf8')).control
     /**
-     * Returns how many windows have opened to save a link. Each of these windows asks the service where its link leads,
-     * so this counts those requests.
+     * The client sends requests to the service when it opens a link. Returns the number of these requests, which shows
+     * whether the client has opened another link.
      */
     const parsed = async () => {
       const { address, token } = await control()
@@ -44,7 +44,7 @@ it('a click on a link in any program opens the client, whether it is running, cl
     await until('the entry that starts with the computer', () => existsSync(entry))
     const handler = () =>
       execFileSync('xdg-mime', ['query', 'default', 'x-scheme-handler/magnet'], { encoding: 'utf8' }).trim()
-    /** Opens a link as a desktop does, by the command in the handler's file. */
+    /** Opens a link as the desktop does: runs the command in the file that registers the client for such links. */
     const click = async (link: string) => {
       const entry = await readFile(join(home, 'data/applications', handler()), 'utf8')
       const [program, ...words] = wordsOf(/^Exec=(.*)$/m.exec(entry)![1]!)
@@ -79,8 +79,8 @@ function wordsOf(command: string): string[] {
 }
 
 /**
- * Finds the start command that the desktop has run. It isn't a child process of this test, so this searches all
- * processes.
+ * Returns the id of the process that has started the client after the click on the link. The test doesn't know this id,
+ * so the function searches all processes.
  */
 function starterOf(dataDir: string): number {
   const found = readdirSync('/proc').find(pid => {

@@ -65,8 +65,8 @@ it('links in a PDF open, and its zoom keys do not change the windows of the clie
   const [x = 0, y = 0] = await placeOf(document)
   await document.evaluate(`document.querySelector('controlledframe')
     .addEventListener('newwindow', () => { globalThis.isLed = true })`)
-  // While the document is still loading, a click on it is lost, so this clicks again. Once the link has opened, another
-  // click would open a second window.
+  // A click on the link has no effect while the document is still loading, so the test clicks until the link opens.
+  // Another click after that would open a second window.
   await until('the click on the link', () => {
     desktop('xdotool', 'mousemove', x + 750, y + 400, 'click', 1)
     return until('the link', () => document.evaluate('globalThis.isLed'), 3000)

@@ -84,7 +84,7 @@ it('moves a file with the keyboard alone', async () => {
   await main.waitForSelector(hasKeyboard)
   await main.keyboard.press('Escape')
   await main.waitForSelector('.path-selector-container', { hidden: true })
-  // The dialog also has the keyboard when it opens again.
+  // The dialog must also have the keyboard focus when the user opens the dialog again.
   await choose('钥匙.txt', '移动到')
   await main.waitForSelector(hasKeyboard)
   await main.waitForSelector('.folder-item:nth-of-type(2)')
@@ -178,9 +178,9 @@ it('moves nothing when the folder picker is closed before its new folder has a n
   await main.locator('.path-selector-modal .kit-dialog-close').click()
   await main.waitForSelector('.path-selector-modal', { hidden: true })
   await cloud.steer.send('DELETE', '/faults')
-  // When the new folder gets its name, the client must not move the file into it, since the user has closed the folder
-  // picker. The service answers renamings in their order. So once this second one is done, the client has handled the
-  // first one too.
+  // The new folder gets its name only now, after the user has closed the folder picker. So the client must not move the
+  // file into this folder. To wait until the client knows the new name, the test renames another folder: the service
+  // answers the earlier renaming first.
   await main.evaluate(fid => store.dispatch.file.rename({ fid, fileName: '反悔了' }), folder)
   expect(await countMoves()).toBe(before)
   expect(await names()).toEqual(['留下.txt'])

@@ -337,7 +337,7 @@ describe('changing files in a list', () => {
     expect(await shown()).toContain('新的 & "好的"')
   })
 
-  it('asks again for a refused folder name, and creates no second folder after more clicks', async () => {
+  it('asks for another name if the name of a new folder is taken, and creates only one folder even if the user clicks the button for new folders again', async () => {
     await main.locator('.new-folder-btn').click()
     await main.waitForSelector('.input-edit')
     await main.keyboard.type('盒子')

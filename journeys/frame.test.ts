@@ -178,7 +178,7 @@ it('the add menu and the user panel have working entries', async () => {
   await page.locator('.confirm-exit-cancel').click()
 })
 
-it('a guide opens beside the control that it explains, and is remembered after the user has closed it', async () => {
+it('a guide opens beside the control that it explains, and the client remembers that the user has closed this guide', async () => {
   const closedGuides = () => page.evaluate(() => localStorage.getItem('UID_NEWPEOPlLE_GUIDE_STATE') ?? '')
   await page.evaluate(() => {
     const guide = {

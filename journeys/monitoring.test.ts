@@ -141,10 +141,9 @@ it('pages that hang, stay empty or crash are reported', async () => {
   expect(end).toMatchObject({ w_url: SETTINGS, msg: expect.stringMatching(/crash|abnormal|killed/) })
 })
 
-it('reports the load after half a minute, but battery power, a lost connection or an opened link at once', async () => {
+it('the use of memory and processor is reported half a minute after the start, but a switch to battery power, a lost connection and an opened link are reported at once', async () => {
   const { dataDir } = cloud
-  // Sends the message that the main process sends when the machine runs on its battery. The system's login service
-  // would report this, but is missing here.
+  // Sends the same message that the main process sends when the computer switches to battery power.
   await ask('sys.broadcast', { channel: 'device:monitor', payload: { status: 'on-battery' } })
   await arrives('the battery', 136, log => log['msg'] === '电池供电')
   await until('the connection', () => arrives('the line', 136, log => log['msg'] === '网络已连接'))

@@ -53,7 +53,7 @@ const received = (...fid_list: string[]): NotificationPayload => ({
   bizParams: { receivingFile: [{ fid_list }] },
 })
 
-it('more received files are added to the open notice, which keeps its corner', async () => {
+it('a desktop notification about received files grows when more files arrive, and stays in its corner of the screen', async () => {
   const { workArea } = await test.shell.windows.displayAt({ x: 0, y: 0 })
   const place = { right: workArea.x + workArea.width - 14, bottom: workArea.y + workArea.height - 10 }
   await notify(received('a'))

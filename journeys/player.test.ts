@@ -120,7 +120,7 @@ it('a file that is not really a film shows a message, and can be downloaded', as
   await player.click('[title="关闭"]')
 })
 
-it('a film whose pictures cannot be played shows a message', async () => {
+it('the player shows a message if it can play only the sound of a film, but not the video', async () => {
   const film = filmFile({
     width: 160,
     height: 90,
@@ -146,7 +146,7 @@ it('a film whose pictures cannot be played shows a message', async () => {
   await player.click('[title="关闭"]')
 })
 
-it('a playlist that is named like a film is not played, and no address in it is requested', async () => {
+it('the player does not play a playlist whose file name ends with ".mp4", and requests none of the addresses in the playlist', async () => {
   const asked: string[] = []
   const place = createServer((request, response) => {
     asked.push(request.url!)
@@ -175,7 +175,7 @@ it('a playlist that is named like a film is not played, and no address in it is 
   expect(asked).toEqual([])
 })
 
-/** Runs the code in the web page that shows the document. `page` is the window around it. */
+/** Runs `code` in the web site that shows a document. `page` is the client's own page, which contains this web site. */
 const inSite = (page: Page, code: string): Promise<unknown> =>
   page.evaluate(async code => {
     const view = document.querySelector('controlledframe') as any
@@ -187,7 +187,7 @@ it.each([
   { name: '一年开销.xlsx', text: '房租' },
   { name: '读书笔记.md', text: '。' },
   { name: '拍摄计划.pdf', text: '' },
-])('$name can be read', async ({ name, text }) => {
+])('the user can open the document $name and read it', async ({ name, text }) => {
   await open('doc', name)
   const page = await running.client.page('shell/page/foreign.html')
   await until('the text', async () => {

@@ -122,7 +122,8 @@ it('another user can open a share with a passcode from the copied text, and save
     friend.main.$eval('.share-head', ({ textContent }) => textContent.includes('已选60项')),
   )
   await friend.main.locator('.share-row [aria-label="1.txt"]').click()
-  // The user only looks at the folder and confirms it, which changes nothing.
+  // The user opens the folder picker and clicks OK without choosing another folder. The files must still be saved into
+  // the folder that was already selected.
   await friend.main.locator('.path-info').click()
   await friend.main.waitForSelector('.folder-item[aria-selected=true] ::-p-text(来自：分享)')
   await friend.main.locator('.folder-btn-ok').click()

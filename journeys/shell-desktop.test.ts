@@ -58,7 +58,8 @@ it('a window has the right place and size on a high-resolution screen', async co
   desktop('xdotool', 'mouseup', 1)
   await lies({ ...middle, width: 600 })
 
-  // Notices open hidden, and a second one may come while the first appears. Neither of them may take the focus.
+  // Shows several desktop notifications, one after the other. `showInactive` is called twice at the same time for each
+  // of them, because the client may do so too when two notifications arrive quickly.
   const corner = { x: 1200, y: 780, width: 380, height: 200 }
   await until('the keyboard', () => page.evaluate(() => document.hasFocus()))
   const losses = await page.evaluateHandle(() => {
@@ -78,8 +79,8 @@ it('a window has the right place and size on a high-resolution screen', async co
     expect(notice.bounds()).toEqual(corner)
     await notice.destroy()
   }
-  // The notices must not take the focus from the window, not even for a moment. Otherwise the user's typed text would
-  // go to a notice, and open menus would close.
+  // The notifications must not take the keyboard focus from the window, not even for a moment. Otherwise the user's
+  // typed text would go to a notification, and open menus would close.
   expect(await losses.jsonValue()).toEqual([])
 })
 

@@ -96,8 +96,8 @@ it('a new window covers no other before it has its place and its content', async
   expect(await beside()).toEqual(['00ff00'])
   expect(await within()).toEqual(['00ff00', '0000ff'])
 
-  // The window above was first hidden, and then shown. The next one is visible from the start. Until its page has
-  // painted, the screen must show only what lies behind the window.
+  // Opens a red window, which appears without a call of `show`. Until the red window has drawn its page, the screen
+  // must still show the green window behind it.
   const first = await watchPlace(200, 200)
   const start = performance.now()
   const red = { shaped: true, backgroundColor: '#ff0000' }

@@ -173,8 +173,8 @@ it('shows a window that the site has opened, answers its dialogs and reads its c
         await window.attach(next)
       })
     })
-    // The page behind this link can't reach the page with the link through `window.opener`. If it could, the browser
-    // would never load it, because a test controls the page with the link.
+    // This link opens a second page, which has no `window.opener`. With a `window.opener`, the second page would stay
+    // empty, because Puppeteer controls the page with the link.
     await view.run('document.getElementById("next").click()')
     const next = await opened
     next.on('dialog', ({ kind, text, preset, answer }) => answer(true, `${kind} ${text} ${preset}`))
@@ -281,8 +281,8 @@ it('never sends the login to another program on this machine', async () => {
 })
 
 it('does not let a site fill the screen, open many windows or start downloads without a click', async () => {
-  // This test needs a new shell whose sites it doesn't control yet. While a test controls a site, each window that the
-  // site opens stays empty.
+  // Starts a new shell, in which Puppeteer doesn't control any web sites yet. While Puppeteer controls a web site, each
+  // window that the site opens stays empty.
   await using fresh = await startShellForTest({ network: { cookieHosts: [] } })
   const { shell } = fresh
   const led = vi.spyOn(shell.system, 'openExternal').mockResolvedValue(undefined)
@@ -346,7 +346,7 @@ it('opens no address that is so long that it would block all windows', async () 
   for (const window of opened) await window.destroy()
 })
 
-it("a click on the window's own frame does not let the site inside switch to full screen", async () => {
+it('a site cannot switch to full screen if the user has clicked only the window frame around the site', async () => {
   const window = await test.shell.windows.openForeign(`${address}eager`)
   const filled = vi.spyOn(window, 'setFullScreen')
   const frame = await test.page(window)

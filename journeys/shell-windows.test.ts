@@ -99,9 +99,9 @@ it('a maximised window is still maximised after it was hidden or minimised', asy
 it('lets the user resize a window by its edges, down to its smallest size', async () => {
   const size = { width: 700, height: 500 }
   const drawn = async (page: Page, right: number, down: number) => {
-    // After a resize, the page learns the window's new outer size a moment before its new inner size. Between the two
-    // lies the window's edge, which is equally wide on all sides. So the inner size is up to date once the difference
-    // is the same in width and in height.
+    // After a resize, `outerWidth` and `outerHeight` change a moment before `innerWidth` and `innerHeight`. The
+    // window's frame is equally wide on all sides. So all four values are up to date once the outer width and the outer
+    // height exceed the inner ones by the same amount.
     const corner = await until('its corner', () =>
       page.evaluate(() => {
         const isSettled = outerWidth - innerWidth === outerHeight - innerHeight
@@ -243,7 +243,7 @@ it('views that lie over a page can call the host, but other frames cannot', asyn
   await window.destroy()
 })
 
-it('does not mark a view as selected when the user selects the whole page below it', async () => {
+it('a view that lies over a page does not look selected when the user presses Ctrl+A in the page', async () => {
   const { window, page } = await test.open()
   const bounds = { x: 10, y: 50, width: 300, height: 200 }
   await window.openView({ url: `${GROUND}?view`, bounds, backgroundColor: '#ffffff' })

@@ -45,7 +45,7 @@ it('shows a message when no browser can open the user agreement', async () => {
   await ways.choose('微信扫码登录')
 })
 
-it('offers a new code after each step of the sign-in that can fail', async () => {
+it('if a step of the sign-in fails, the user can click the error message to get a new QR code', async () => {
   const ways = signInWays(cloud, login)
   await read(login, '网络异常，请稍后重试')
   // After a failure, the browser tries to load the page once more, and then shows its own error page. The client's
@@ -91,7 +91,7 @@ it('offers a new code after each step of the sign-in that can fail', async () =>
   await running.page('index.html')
 })
 
-it('stops a user without a phone number until the user has bound one', async () => {
+it('if an account has no phone number, the user must add one before using the drive', async () => {
   const main = await running.page('index.html')
   const title = '请先绑定手机号，再继续使用网盘'
   await read(main, title)

@@ -12,8 +12,9 @@ it('the whole window can be used on a small screen', async test => {
   const { main } = running
   await main.waitForSelector('.list-row:nth-child(5)')
   /**
-   * Returns how far the window's content is from fitting, in px: a button may lie outside the window, or the content
-   * may end too early. 0 or less means that everything fits.
+   * Returns the largest fault in the window's layout, in px: how far a button lies outside the window, how high an
+   * empty strip below the content is, or how much wider than the screen the window is. 0 or less means that everything
+   * fits.
    */
   const outside = () =>
     main.evaluate(() => {

@@ -60,7 +60,7 @@ const rowOf = (path: string) => `[data-row-key="${inDrive(path)!.fid}"]`
 const press = (name: string) => main.locator(`::-p-aria([name="${name}"][role="button"])`).click()
 const open = (hash: string) => goTo(main, hash)
 
-/** Closes the payment dialog, which opens when a better membership would help the user. */
+/** Closes the payment dialog, in which the user can buy a better membership. */
 async function closeCashier(): Promise<void> {
   await main.locator('.cashier-close').click()
   await main.waitForSelector('.cashier', { hidden: true })
@@ -211,7 +211,7 @@ it('a full disk is reported in the list and in a notice', async context => {
   }
 })
 
-it('a full drive is reported in a notice, and the payment dialog offers more space', async () => {
+it('when an upload fails because the drive is full, the payment dialog and a desktop notification appear', async () => {
   await running.cloud.steer.post('/faults', {
     path: '/1/clouddrive/file/formupload/pre',
     times: 0,
@@ -227,7 +227,7 @@ it('a full drive is reported in a notice, and the payment dialog offers more spa
 
 const DIALOG = '.search-fast-download-quota-modal .kit-dialog'
 
-it("the service's page in the dialog about fast downloads can open the payment dialog, but a message from elsewhere can't", async () => {
+it('the page about fast downloads can open the payment dialog by a message, but the same message from another page is ignored', async () => {
   await main.evaluate(() => store.dispatch.modal.openModalImmediately({ name: 'search_fast_download_quota' }))
   const quota = await until('the page', () =>
     main.frames().find(frame => frame.url().includes('/pages/fast-quota')),

@@ -19,7 +19,7 @@ it.each([
   }
 })
 
-it('builds a message around serialized bytes by overwriting their spare spaces, without copying the bytes', () => {
+it('writes the rest of a message over the space characters before and after a serialized value, so that the value is not copied', () => {
   const bytes = toBytes(`=${ROOM}[1]${ROOM}`)
   const { text } = serializeAround(new Serialized(bytes), data => ({ data }))
   expect((text as Uint8Array).buffer).toBe(bytes.buffer)

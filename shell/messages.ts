@@ -9,14 +9,15 @@ export { aroundRows, decode, encode, Serialized, serialize } from './wire.ts'
 /** Marks a message as plain JSON. The message begins with this character, and the JSON follows after it. */
 export const PLAIN_JSON = '='
 /**
- * The first character of a text in JSON with marks. The marks stand for values that JSON can't express, such as dates.
+ * If a message begins with this character, the JSON after it contains marks. A mark is a record that stands for a value
+ * that JSON can't express, such as a date.
  */
 export const MARKED_JSON = '*'
 
 /**
- * A long text gets these spaces after its first character and at its end. If the text later becomes part of a larger
- * message, the rest of that message is written into this room. Without it, the whole text would have to be copied,
- * which takes 130 ms for 60 MB. JSON ignores spaces that are left over.
+ * These space characters are put before and after the JSON of a long message. If this JSON becomes part of a larger
+ * message, the rest of the larger message is written over the spaces. Otherwise, all of the JSON would have to be
+ * copied, which takes 130 ms for 60 MB.
  */
 export const ROOM = ' '.repeat(512)
 
@@ -24,9 +25,9 @@ const BLANK = 0x20
 const HOLE = '\u0000hole\u0000'
 
 /**
- * Returns the text of a larger value that contains `inner`, which is a text already. `around` is called with a
- * placeholder and returns the larger value with this placeholder in it. The text of `inner` then replaces the
- * placeholder, so it need not be parsed.
+ * Serialises a larger value that contains `inner`, which is serialised already. `around` gets a placeholder, and
+ * returns the larger value with this placeholder in it. The text of `inner` then replaces the placeholder, so `inner`
+ * needn't be parsed.
  */
 export function serializeAround(inner: Serialized, around: (hole: unknown) => unknown): Serialized {
   const [head, tail] = encode(around(HOLE)).split(JSON.stringify(HOLE)) as [string, string]

@@ -24,8 +24,8 @@ interface Site {
 /** How long the files of former builds are kept. Pages that were opened before the new build may still load them. */
 const OLD_MS = 24 * 3600 * 1000
 /**
- * How long a lock counts as taken while it contains no number. A process writes its number into the lock much sooner
- * than this.
+ * A process that builds the pages creates a lock, and a moment later writes its process id into the lock. If the id is
+ * still missing after this time, other processes remove the lock.
  */
 const LOCK_MS = 5000
 
@@ -118,7 +118,7 @@ async function putInPlace(fresh: string, output: string): Promise<void> {
   await rm(fresh, { recursive: true, force: true })
 }
 
-/** The path at which the client finds a page: "index.html", without the folder of its source. */
+/** Returns the path at which the client finds a built page, such as "index.html" for "client/renderer/index.html". */
 function servedAs(page: string): string {
   return page.replace(/^client\/renderer\//, '')
 }

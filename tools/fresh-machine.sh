@@ -4,8 +4,8 @@
 #   fresh-machine.sh                 starts the client, and waits until its window shows the sample drive. Root does
 #                                    this first, and runs the tests that need root. Then an ordinary user does it, and
 #                                    runs all tests.
-#   fresh-machine.sh WORD            tries the first start on a machine of another kind. These kinds are listed in
-#                                    fresh-machine-circumstances.sh.
+#   fresh-machine.sh KIND            tries the first start on another kind of machine, such as "no-sudo". All kinds are
+#                                    listed in fresh-machine-circumstances.sh.
 #   fresh-machine.sh COMMAND ARG…    runs a command as an ordinary user, such as: npm test -- journeys/dialogs
 #   fresh-machine.sh --prepare       only makes the bare Debian. If that isn't possible, it fails and says why.
 #
@@ -84,8 +84,8 @@ make_base() {
 
 copy() {
   [ -e "$1" ] || return 0
-  # The bare Debian may already have a link at this path. The link is deleted before the files are copied there, since
-  # they could otherwise end up outside the bare Debian.
+  # Deletes what already lies at this path in `$base`, the folder of the minimal Debian system. If a link stayed there,
+  # the copied files could end up outside this folder.
   rm -rf "${base:?}$2"
   mkdir -p "$base$(dirname "$2")"
   cp -rL --preserve=mode "$1" "$base$2"

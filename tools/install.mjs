@@ -23,8 +23,8 @@ const LEAST_ROOM_MB = PACKAGES_MB / 2
 const FULL_MB = 10
 const NO_NETWORK = /(?<=reason: ).*(EAI_AGAIN|ENOTFOUND|ENETUNREACH|EHOSTUNREACH|ECONNREFUSED).*/
 /**
- * These tools hide windows from the task bar. They are not worth a question for the password, so they are only
- * installed together with other packages.
+ * These tools can hide windows from the task bar. To install packages, the user may have to type a password. The tools
+ * alone aren't worth that effort, so they are only installed together with other packages.
  */
 const WINDOW_TOOLS = ['xdotool', 'wmctrl']
 /**
@@ -284,7 +284,8 @@ function lastLines(words) {
 }
 
 function freeMegabytes() {
-  // The oldest Node.js lacks this function. Then the space counts as sufficient.
+  // The oldest supported Node.js can't read the free disk space, since it lacks `statfsSync`. The installation then
+  // assumes that the disk has enough space.
   const { bavail, bsize } = fs.statfsSync?.(root) ?? { bavail: Infinity, bsize: 1 }
   return Math.floor((bavail * bsize) / 1024 ** 2)
 }

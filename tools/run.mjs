@@ -21,8 +21,8 @@ const canStore = isWritable(root)
 if (!isWritable(tmpdir())) {
   refuse(`Nothing can be stored in ${tmpdir()}, which every program needs. Name another folder by TMPDIR.`)
 }
-// Tests always write files into the project's folder, and so does the installation of missing packages. In these two
-// cases, the user must be allowed to write there.
+// Tests write files into the project's folder, and missing packages are installed there. In both cases, the command
+// stops with an error message if the user isn't allowed to write to this folder.
 if ((isUnusable || command === 'test') && !canStore) {
   const owner = process.getuid()
   refuse(

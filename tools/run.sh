@@ -13,8 +13,8 @@ case $(uname -sm) in
   *) refuse "This needs Linux on a 64-bit PC or ARM; here is $(uname -sm)." ;;
 esac
 [ -e "$loader" ] || refuse "This needs a Linux with the GNU C library, such as Debian, Ubuntu or Fedora."
-# "node" is the pinned Node.js, since npm puts it first on the path. On a bare system it can't start, because a library
-# is missing. Then the machine's own Node.js runs the program that installs this library.
+# The command "node" starts the project's own Node.js, since npm puts it first on the path. If the machine lacks a
+# library that this Node.js needs, the Node.js that runs npm is used instead. Then run.mjs installs the library.
 node=node quiet=--disable-warning=ExperimentalWarning
 version=$(node $quiet --version 2>/dev/null) ||
   node=${npm_node_execpath:-node} quiet='' version=$("$node" --version)

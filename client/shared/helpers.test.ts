@@ -136,7 +136,7 @@ describe('web addresses', () => {
     ],
     ['https://a.test/%2541%5C%E2%80%AEgpj.exe', 'https://a.test/%2541%5C%E2%80%AEgpj.exe'],
     ['https://a.test/?q=%C4%E3', 'https://a.test/?q=%C4%E3'],
-  ])('%s is shown as %s, which leads to the same place', (url, readable) => {
+  ])('the address %s is shown as %s, and both addresses open the same page', (url, readable) => {
     expect(readableAddress(url)).toBe(readable)
     expect(new URL(readable).href).toBe(url)
   })

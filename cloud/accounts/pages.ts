@@ -43,8 +43,9 @@ export function landingPage({ token, state, users }: Landing): string {
 }
 
 /**
- * Shown in the login window, at 400 × 330 px. The page may send nothing but the ticket to the window. `site` is the
- * address of the agreements, which open in the user's own browser.
+ * Returns the page for signing in with a code from a text message. The login window shows this page at 400 × 330 px.
+ * The page must not post any message except the sign-in ticket, since the client could take another message for a
+ * ticket. `site` is the address of the website with the user agreement.
  */
 export function smsPage(site: string): string {
   return webPage({

@@ -106,8 +106,8 @@ export class BackupSettings {
   }
 
   /**
-   * Adds a folder to the backup. `ext` contains data that the client wants to keep for its backed-up folders of this
-   * `type`, by the path of the folder.
+   * Adds a folder to the backup. `ext` contains data that the client wants to store for its backed-up folders of this
+   * `type`. The keys of `ext` are the paths of these folders.
    */
   add(
     { uid, device, model }: Pick<Backup, 'uid' | 'device' | 'model'>,

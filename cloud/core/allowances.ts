@@ -12,8 +12,9 @@ const REFUSAL_CODES = {
 export type Allowance = keyof typeof REFUSAL_CODES
 
 /**
- * Counts one use. Call it in the transaction that does the work. The number of uses is only limited if the quotas of
- * the account contain it: `{ "left": { "share": 3 } }`.
+ * Counts that an account does an action once, and refuses the action if the account has reached its limit. An action is
+ * only limited if the account's quotas contain a number for it. For example, `{ "left": { "share": 3 } }` allows the
+ * action "share" three more times. Call this function in the transaction that does the action.
  */
 export function useAllowance(users: Users, uid: string, name: Allowance): void {
   const quotas = users.find(uid)?.quotas ?? {}

@@ -66,9 +66,9 @@ export class Database {
       if (errcode !== SQLITE_BUSY) throw cause
       throw Object.assign(new Error(`Another cloud uses ${file}`, { cause }), { code: 'EBUSY' })
     }
-    // With a write-ahead log and `synchronous = NORMAL`, a killed process loses nothing. A power cut loses only the
-    // last moments. All requests wait while the log is copied into the file. So it is only copied at rest, or when it
-    // has 128 MB.
+    // With a write-ahead log and `synchronous = NORMAL`, no changes are lost if the process is killed. After a power
+    // cut, only the changes of the last moments are missing. All requests wait while the log is copied into the
+    // database file. So the log is only copied after a moment without changes, or when the log has grown to 128 MB.
     this.connection.exec(`
       PRAGMA synchronous = NORMAL;
       PRAGMA wal_autocheckpoint = 32000;
@@ -153,8 +153,8 @@ export class Database {
   }
 
   /**
-   * Runs `work`, and repeats it until its changes are stored, for example while the disk is full. Use it in the
-   * background, where no caller would notice a failure and repeat the work.
+   * Runs `work`. If `work` fails, for example because the disk is full, runs `work` again every few seconds until it
+   * succeeds. Use this function for changes in the background, where no caller would notice a failure and try again.
    */
   storeInTime(work: () => void): void {
     if (!this.isOpen) return

@@ -39,9 +39,10 @@ export function pageMetadata(page: Page, count: number, total: () => number): ob
 const ORDERS: Record<string, 'ASC' | 'DESC'> = { asc: 'ASC', desc: 'DESC' }
 
 /**
- * Turns "file_type:asc,updated_at:desc" into the text behind ORDER BY. `columns` lists the allowed columns, so no text
- * of the query gets into the statement. `last` is the column that decides between equal entries. Its values must be
- * unique. Otherwise an entry could appear on two pages.
+ * Turns the sorting that a client requests, such as "file_type:asc,updated_at:desc", into the text after ORDER BY in an
+ * SQL statement. Only the names in `columns` are allowed, so no text from the request gets into the SQL statement.
+ * `last` is a column with unique values, which decides between otherwise equal entries. Without such a column, an entry
+ * could appear on two pages of the list.
  */
 export function orderBy(sort: string, columns: Readonly<Record<string, string>>, last: string): string {
   const terms: string[] = []

@@ -293,7 +293,7 @@ describe('tasks that take long', () => {
     ['finish', 2],
     ['fail', 3],
     ['pause', 4],
-  ])('a tester can make a task %s after the client has asked for its state twice', async (end, status) => {
+  ])('a tester can choose what a task does after two requests for its state: %s', async (end, status) => {
     await cloud.steer.post('/tasks', { kind: 'work', polls: 2, end })
     const { task_id } = await start({ at_once: true })
     const seen = []

@@ -18,7 +18,7 @@ const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 /** Further data that a task reports, besides its id and status: `share_id`, `progress`, `unarchive_result` … */
 export type TaskData = Record<string, unknown>
 
-/** The reason for stopping work when the cloud ends. The work may continue after a restart. */
+/** Tasks are aborted with this reason when the cloud service shuts down. Some of them continue at the next start. */
 export const CLOUD_ENDS = new Error('the cloud is closing')
 
 export interface TaskControl {

@@ -158,8 +158,8 @@ export class Users {
   }
 
   /**
-   * Adds a membership that isn't one of the drive's own, but also allows larger files. `limit` returns the size in
-   * bytes of the largest file that a user may upload with this membership, and 0 for all other users.
+   * Adds another membership that allows larger files, besides the membership in `member_type`. `limit` returns the size
+   * in bytes of the largest file that a user may upload with the added membership, and 0 for users without it.
    */
   onLargestFile(limit: (uid: string) => number): void {
     this.otherLimits.push(limit)
@@ -244,7 +244,10 @@ export class Users {
   }
 }
 
-/** Remembers the results of `make`, since the same callers send the same texts again and again. */
+/**
+ * Returns a function that does the same as `make`, but keeps the results in memory. Clients send the same device id and
+ * the same login token with every request, so most results are needed again.
+ */
 function remembered(make: (text: string) => string): (text: string) => string {
   const known = new Map<string, string>()
   return text => {

@@ -29,7 +29,8 @@ it('reports a wrong password as wrong, even when the first check of the old ciph
 
 it.each([true, false])('checks a password without reading the whole file (old cipher: %s)', async isOld => {
   const archive = await locked(randomBytes(4 * 1024 * 1024), isOld, bytes => {
-    // The damage lies near the end of the film. The check must not find it, since it only reads the beginning.
+    // Damages the film near its end. The password check only reads the beginning of the film, so the right password is
+    // still accepted.
     bytes.fill(0, bytes.length - 100_000, bytes.length - 50_000)
   })
   await archive.unlock('湖')

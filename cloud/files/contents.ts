@@ -165,8 +165,8 @@ export class Contents {
   }
 
   /**
-   * Returns the path of the file with these bytes, and makes the file if necessary. Undefined for a few contents whose
-   * bytes are generated while they are read.
+   * Returns the path of the file with these bytes, and creates the file if necessary. Returns undefined for some sample
+   * files that are never stored on the disk, because their bytes are generated whenever somebody reads them.
    */
   async path(id: string): Promise<string | undefined> {
     const { recipe, size } = this.row(id)

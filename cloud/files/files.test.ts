@@ -240,7 +240,7 @@ describe('changing files and folders', () => {
     { entry: 'file/delete', body: { filelist: {} }, code: 14007 },
     { entry: 'file/revision/revert', body: { fid: 'f.txt', version: 3 }, code: 21001 },
     { entry: 'archive/preview_tree', body: { fid: 'f.txt' }, code: 26101 },
-  ])('answers $code to $entry with $body', async ({ entry, body, code }) => {
+  ])('the request $entry with the body $body returns the code $code', async ({ entry, body, code }) => {
     const user = drive({ 'f.txt': 'text', 'a/b/': '', '来自：分享/': '' })
     const toFid = (value: unknown): unknown => {
       if (Array.isArray(value)) return value.map(toFid)

@@ -32,7 +32,7 @@ export class NameIndex {
     this.add(id, uid, name)
   }
 
-  /** Removes the names of all files in one record of the recycle bin. */
+  /** Removes names from the search index: the names of all files that belong to one record of the recycle bin. */
   remove(bin: number): void {
     this.update()
     this.db.run(`DELETE FROM file_names WHERE rowid IN (SELECT id FROM files WHERE ${OF_RECORD})`, bin)

@@ -118,8 +118,9 @@ export async function encodePicture(picture: Picture, quality: number): Promise<
 const [SHORT, LONG, RATIONAL] = [3, 4, 5]
 
 /**
- * Adds Exif data to a reduced picture, so that browsers report the size of the original. Browsers accept this size only
- * if the resolution fits: 72 dots an inch for the original, and 36 for a picture of half its width.
+ * Adds Exif data to a reduced picture, so that browsers report the size of the original. Browsers only accept this size
+ * if the resolution in the Exif data is reduced by the same factor as the picture: 72 dots per inch for the original,
+ * and 36 for a picture of half its width.
  */
 export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buffer {
   const numbers = (...values: number[]) => {

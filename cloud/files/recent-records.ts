@@ -69,8 +69,9 @@ export class RecentRecords {
   }
 
   /**
-   * Records an action on files. If the same action soon follows again, both usually share one record. `at` is for
-   * actions that happened earlier: it returns the time for each file, and the action always gets a new record.
+   * Stores a user's action on files, such as an upload. If the user does the same with other files a few minutes later,
+   * both actions usually share one record. For an action in the past, pass the function `at`, which returns the time of
+   * the action for each file. Such an action always gets a new record.
    */
   add(
     uid: string,

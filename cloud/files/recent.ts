@@ -114,8 +114,8 @@ export function registerRecent(cloud: Cloud, files: Files): void {
   })
 
   cloud.drive('GET /1/clouddrive/behavior/file/list', ({ uid, query }) => {
-    // The id of a record ends in a fixed number. The part before this number changes when the record gets further
-    // files, so it is ignored.
+    // Only the number at the end of `record_id` identifies the record. The text before this number changes when files
+    // are added to the record.
     const id = Number(textField(query, 'record_id').split('-').at(-1))
     const record = db.get<RecentRecord>('SELECT * FROM recent_records WHERE id = ? AND uid = ?', id, uid)
     if (!record) throw new Refusal(14007, 'no such record')

@@ -28,8 +28,9 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
   const { db } = cloud
 
   /**
-   * An entry is in the recycle bin now if it was deleted between the two times that this function returns. With
-   * `isDeep`, they are the times for the second, "deep" bin, to which entries move after the normal one.
+   * Returns two points in time, `from` and `to`. Files that were deleted between these times are now in the recycle
+   * bin. With `isDeep`, the times are for the second, "deep" bin, into which files move after their time in the normal
+   * bin.
    */
   const bounds = (user: User, isDeep: boolean) => {
     const ends = cloud.now() - daysFor(user) * DAY

@@ -54,9 +54,9 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     const fids: string[] = []
     for (const row of db.all<FirstRow>(firstRows(sort, files.tree.listed()), uid, filesLeft)) {
       if (isWanted(row.file_name)) fids.push(row.fid)
-      // The query returns only the first files of each category. After this many files, the search may have seen all
-      // that the query returned of one category. The next file of this category would then be missing, so the search
-      // ends here.
+      // For each category, the query returns only a limited number of files. The search ends after this number of
+      // files, since all of them may belong to one category. Further files of that category would be missing from the
+      // results.
       if (fids.length === end || (row.file_type === 1 && --filesLeft === 0)) break
     }
     if (fids.length < end) return undefined

@@ -7,7 +7,10 @@ import { Category } from './kinds.ts'
 
 const VIDEO = `video.category = ${Category.video} AND video.bin = 0 AND video.file_type = 1`
 
-/** A series is a saved folder with videos in it or in its direct sub-folders. These sub-folders are its tags. */
+/**
+ * A series is a folder with videos that somebody shared and the user saved to the drive. The videos are in the folder
+ * itself or in its direct sub-folders. In requests and answers, these sub-folders are called "tags".
+ */
 export function registerSeries(cloud: Cloud, files: Files): void {
   const { db } = cloud
   const { tree } = files

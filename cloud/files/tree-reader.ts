@@ -64,8 +64,8 @@ export class TreeReader {
   }
 
   /**
-   * Adds new files to the indexes by which files are listed. Returns the SQL condition with which a query uses these
-   * indexes.
+   * Adds new files to the database indexes for lists of files. Returns an SQL condition for the WHERE clause. The
+   * database uses these indexes only for queries that contain this condition.
    */
   listed(): string {
     listNewFiles(this.db)

@@ -242,7 +242,7 @@ describe('folders and files of a drive', () => {
     { why: 'a folder to a place where its name is taken', move: 'a/b', to: 'd', refused: 23008 },
     { why: 'a folder into a file', move: 'a', to: 'file', refused: 14013 },
     { why: 'a folder that belongs to the service', move: '来自：分享', to: 'a', refused: 23015 },
-  ])('does not move $why', ({ move, to, refused }) => {
+  ])('refuses a move that is not possible: $why', ({ move, to, refused }) => {
     const uid = newDrive()
     for (const path of ['a/b/c', 'd/b', 'd/e', '来自：分享']) tree.ensureFolder(uid, '0', path)
     put(uid, 'file', '')

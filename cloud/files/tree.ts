@@ -14,7 +14,7 @@ import type { TreeWriter } from './tree-writer.ts'
 /** The reaction to a name that is taken. "reuse" returns the existing entry, "replace" adds a version to it. */
 type Clash = 'reuse' | 'refuse' | 'replace' | 'suffix'
 
-/** Details of a file from the uploading device. */
+/** Optional details about a file, such as the time when the file was created on the user's device. */
 interface FileFacts {
   format_type?: string
   l_created_at?: number
@@ -99,8 +99,8 @@ export class FileTree extends TreeReader {
       let free = checkName(name)
       let taken = this.child(uid, pdir, free)
       if (taken && clash === 'refuse') throw new Refusal(23008, 'the name exists')
-      // If a file already has this name, a number is added to the name of the folder. Uploads request the same folder
-      // many times, so they get the folder that already has this number, and no further one is created.
+      // If a file is already called "a", a new folder "a" gets the name "a(1)" instead. If `clash` is "reuse", later
+      // requests for a folder "a" also return the folder "a(1)", and don't create a folder "a(2)".
       for (let number = 1; taken; number++) {
         if (taken.file_type === 0 && clash !== 'suffix') return taken
         free = numberedName(name, number, true)
@@ -263,8 +263,8 @@ export class FileTree extends TreeReader {
   }
 
   /**
-   * Like `copy`, for any number of entries. All but the first few hundred are copied after the answer, so that other
-   * requests can run in between. Entries that are deleted meanwhile, on either side, are left out.
+   * Copies files and folders like `copy`, but in several steps, so that the service can answer other requests between
+   * two steps. A file that is deleted before its turn isn't copied.
    */
   copyInSlices(signal: AbortSignal, ...wish: CopyWish): FileRow[] | Promise<FileRow[]> {
     const task = wish[4]?.task ?? ''

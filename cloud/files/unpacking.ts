@@ -36,7 +36,10 @@ interface Unpacked {
   readonly drafts: ReadonlyMap<number, Draft>
 }
 
-/** Unpacks entries, and then passes all of them to `keep` together. After a failure, the new files are deleted. */
+/**
+ * Unpacks the wanted files of an archive, and then calls `keep` once for all of them. If anything fails, the unpacked
+ * files are deleted.
+ */
 export async function takeOut<Result>(
   contents: Contents,
   { row, nodes, password }: Packed,

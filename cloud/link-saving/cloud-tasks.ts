@@ -142,7 +142,7 @@ export class CloudTasks {
     return this.cloud.db.get('SELECT 1 FROM cloud_tasks WHERE link = ? AND status = 2', link) !== undefined
   }
 
-  /** Returns a task as clients see it. A tester can set after how many of these calls a task ends. */
+  /** Returns a task as clients see it. */
   read(uid: string, id: string) {
     this.play(id)
     const task = this.find(uid, id)

@@ -116,7 +116,7 @@ describe('links to web servers', () => {
     expect(String(await contentOf('/来自：云收藏/湖_.._a.txt'))).toBe('named')
   })
 
-  it('web links send the given cookies only to the site of the link', async () => {
+  it('the service sends the cookies for a web link only to the linked site, and not to another site after a redirect', async () => {
     const other = origin.replace('localhost', '127.0.0.1')
     const { data } = await saveLink(`${origin}/?to=${encodeURIComponent(`${other}/b.txt`)}`, {
       cookie: 'a=secret',
@@ -229,7 +229,7 @@ describe('magnet links and torrents', () => {
     expect(await ended(task.task_id)).toMatchObject({ status: 3, error_code: 1002 })
   })
 
-  it('a small torrent file is refused when it has more values than fit into memory', () => {
+  it('a torrent file that contains too many values is refused, even if the file is small', () => {
     const bytes = Buffer.from(`d4:infol${'de'.repeat(1_000_000)}ee`)
     expect(() => readTorrent(bytes)).toThrow('too many values')
   })
@@ -345,7 +345,7 @@ it('returns bookmarks only to their owner, as plain or encrypted text', async ()
   expect(JSON.parse(plain.toString())).toEqual(reply)
 })
 
-it('the service offers sample web pages, looks up the addresses of host names, and returns the files behind a link that opens the client', async () => {
+it('the service offers sample web pages, looks up the addresses of host names, and lists the files that a web page has passed to the client', async () => {
   const page = (await cloud.guest.get('/s', { q: '<湖>' })).body
   expect(page).toContain('&#60;湖&#62;')
   const [path] = /\/pages\/lake\/[^"]+/.exec(page)!

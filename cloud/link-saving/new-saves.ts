@@ -18,7 +18,7 @@ interface ResourceSave {
   /** Positions of the chosen files in the resource's list of files, counted from 0. */
   numbers: readonly number[]
   pdir_fid: string
-  /** Users may have only a limited number of saves of each kind. This field says which kind the save counts as. */
+  /** The name of the limit that applies here. For example, "save_link" limits how many links a user may save. */
   allowance: Allowance
 }
 

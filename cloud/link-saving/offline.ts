@@ -130,7 +130,7 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
   registerLinkHints(cloud)
 }
 
-/** Lists the files of a resource, so that the user can choose what to save. */
+/** Lists the files behind a link or in a torrent, so that the user can choose which of them to save. */
 function overview(wish: Wish, title: string, list: readonly Pick<ResourceFile, 'path' | 'size'>[]) {
   return {
     data: {

@@ -72,7 +72,10 @@ export function registerTaskLists(cloud: Cloud, catalogue: Catalogue, tasks: Clo
   )
 }
 
-/** The SQL condition for the `status` of a query. Only digits are accepted. */
+/**
+ * Returns an SQL condition that selects tasks by the parameter `status` of a request, such as "0,1". Values that aren't
+ * a single digit are ignored.
+ */
 function isListed(query: Record<string, string>): string {
   const statuses = (query['status'] ?? '0,1,2,3,4').split(',').filter(status => /^\d$/.test(status))
   const types = (query['task_type'] || String(TASK_TYPE)).split(',')

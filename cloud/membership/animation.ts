@@ -9,7 +9,10 @@ const still = (value: unknown) => ({ a: 0, k: value })
 const easing = { i: { x: 0.5, y: 1 }, o: { x: 0.5, y: 0 } }
 const moving = (...frames: Frame[]) => ({ a: 1, k: frames.map(frame => ({ ...frame, ...easing })) })
 
-/** A cloud that rises and sinks, with an arrow passing through it: 180 × 200, four seconds, without an end. */
+/**
+ * An animation of a cloud that rises and sinks, with an arrow in front of the cloud. The animation takes four seconds,
+ * and can be repeated without a visible jump.
+ */
 export function floatingCloud(): object {
   const ellipse = (x: number, y: number, width: number, height: number) => ({
     ty: 'el',

@@ -69,8 +69,8 @@ export function registerMembership(cloud: Cloud): void {
   }
 
   /**
-   * The button in the client, such as "homepage_top", that opens the payment dialog with a special title. With "", the
-   * payment dialog never has this title.
+   * The name of a button in the client, such as "homepage_top". If a user opens the payment dialog with this button,
+   * the dialog has a special title. "" stands for no button.
    */
   const headerEntry = cloud.settings.define('cashier_header', '')
   cloud.drive(

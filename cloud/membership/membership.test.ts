@@ -20,7 +20,7 @@ const shop = async (caller: Caller) =>
       body: 'scene=pc_main',
     })
   ).body.data
-/** Orders as the payment dialog does: with JSON that is declared as plain text. */
+/** Buys a product in the same way as the payment dialog: sends JSON, but declares the content type as plain text. */
 const order = (caller: Caller, body: object, path = '/1/clouddrive/pc/preorder') =>
   caller.send('POST', path, {
     body: JSON.stringify(body),
@@ -170,7 +170,7 @@ it('renews a membership with a subscription when its time is over, but ends a me
   await moveClock(0)
 })
 
-it('ends an expired membership even if its user never asks for it', async () => {
+it('ends an expired membership even if the client never requests the membership data', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const other = await startTestCloud()
   const caller = other.signIn({
@@ -310,7 +310,7 @@ it('sells memberships for fast transfers', async () => {
   expect((await order(caller, wish, '/1/fast/member/pc/preorder')).body.code).toBe(33006)
 })
 
-it('returns the special title of the payment dialog, where users buy memberships, if the operator has switched it on', async () => {
+it('returns a special title for the payment dialog only if this title is switched on in the settings', async () => {
   const read = async () => (await cloud.guest.get('/aggregation/home')).body
   expect(await read()).toMatchObject({ data: [{ data: { list: [] } }] })
   await cloud.steer.post('/settings', { cashier_header: 'download_speed' })
@@ -320,7 +320,7 @@ it('returns the special title of the payment dialog, where users buy memberships
   expect((await cloud.guest.get(data[0].data.list[0].icon)).headers['content-type']).toBe('image/svg+xml')
 })
 
-it('serves the animation of the payment dialog, and answers 404 for an unknown one', async () => {
+it('serves the animation that the payment dialog shows, and answers 404 for an unknown animation', async () => {
   const { override } = JSON.parse(readFileSync(join(cloud.dataDir, 'environment.json'), 'utf8'))
   const animation = await cloud.guest.get(override.cashier.vemloZVIPRaiLink.brandLottie)
   expect(animation.body).toMatchObject({ w: 180, h: 200, layers: [{ ty: 4 }, { ty: 4 }] })

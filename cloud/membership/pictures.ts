@@ -14,8 +14,8 @@ export const SCENES: Readonly<Record<string, Scene>> = {
 const CLOUD = 'M-58 34a30 30 0 0 1 4-60 44 44 0 0 1 84-8 36 36 0 0 1 24 68z'
 
 /**
- * A cloud with files around it. It lies on the right, since the client writes its own text on the left. `words` stand
- * below the cloud. Without them, the cloud lies lower and leaves room for the client's text above it.
+ * Draws a cloud with files around it on the right side of a picture. The left side shows `words`, or stays free for a
+ * text that the client adds.
  */
 export function scene(...[width, height, hue, words = '']: Scene): string {
   const size = height / (words ? 330 : 250)

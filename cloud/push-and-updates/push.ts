@@ -27,7 +27,7 @@ interface SentFiles {
   fids: string[]
   /** The name of the device that has sent the files: "我的手机". */
   deviceName: string
-  /** The sending app, for the client's statistics. */
+  /** Says where the files come from, such as "phone". Clients use this text only for their statistics. */
   from?: string
 }
 

@@ -173,7 +173,10 @@ export class Releases {
     return release
   }
 
-  /** The release with the highest version. If two releases have the same version, the later one counts. */
+  /**
+   * Returns the release with the highest version. If several releases have this version, returns the one that was added
+   * last.
+   */
   private newest(platform: string, arch?: string): Release | undefined {
     return this.cloud.db
       .all<Omit<Release, 'packages'> & { packages: string }>(

@@ -153,8 +153,8 @@ function everyday(
   drive.put('家/一年开销.xlsx', bytes(costs), { at: drive.now - 33 * DAY })
   drive.put('工作/拍摄计划.pdf', bytes(pdf(PLAN)), { at: drive.now - 12 * DAY })
   for (const [name, archive] of Object.entries(archives)) drive.put(`压缩包/${name}`, bytes(archive))
-  // The bytes of this archive are generated while somebody reads them. So there is no file that could be unpacked, and
-  // the drive refuses the archive as too large.
+  // The service can't unpack this archive, since its bytes aren't stored in a file. Clients get the same error as for
+  // an archive that is too large.
   drive.put('压缩包/相机原片合集.zip', contents.noise(5, Math.round(1.2 * GIB)))
   const [saved, bt] = [ServiceFolder.links, ServiceFolder.torrents]
   drive.put(`${saved}/公开课讲义.pdf`, bytes(pdf('公开课讲义\n第一讲 光从哪里来')), { source: 'SAVE_TO' })
@@ -380,7 +380,8 @@ class Drive {
   }
 
   /**
-   * Gives every file the time at which a device would have uploaded it, and every folder the time of its newest entry.
+   * Gives each sample file the dates in `l_created_at` and `l_updated_at`, as if the file had been uploaded then. Each
+   * folder gets its dates from the files and folders in it.
    */
   settle(): void {
     const { db } = this.cloud

@@ -22,7 +22,10 @@ interface Item {
   row: FileRow
 }
 
-/** Offers whole shares for download: a few files by separate links, and everything else as one archive. */
+/**
+ * Lets users download a whole share. If the share contains only a few files and no folder, the client gets a link to
+ * each file. Otherwise the client gets a link to one archive with all files.
+ */
 export function registerPacking(cloud: Cloud, files: Files, transfers: Transfers, shares: Shares): void {
   const packs = new SharePacks(cloud, files)
 
@@ -177,9 +180,8 @@ function withUniquePaths(items: readonly Item[]): Item[] {
       tops.set(path, name)
       return { path: name, row }
     }
-    // If a share contains two folders with the same name, the second one gets a new name in the archive. `tops` always
-    // contains the new name of the last folder that was read. The files of a folder follow right after it, so this name
-    // is the right one for them.
+    // If a share contains two folders called "a", the second folder is called "a(1)" in the archive. `items` contains
+    // the files of each folder directly after the folder, so `tops` always gives the right folder name for these files.
     return { path: tops.get(path.slice(0, slash))! + path.slice(slash), row }
   })
 }

@@ -113,7 +113,8 @@ function sizeText(bytes: number): string {
 const REASONS = ['色情低俗', '违法犯罪', '诈骗信息', '侵犯隐私', '侵犯著作权', '其他']
 
 /**
- * Clients show this page in a frame of 720 × 386 px. Complaints about rights have more fields, so their form scrolls.
+ * Clients show this page in a frame of 720 × 386 px. Only the form for copyright complaints is longer than the frame,
+ * so users have to scroll there.
  */
 const REPORT_PAGE = webPage({
   title: '举报',

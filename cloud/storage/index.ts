@@ -14,7 +14,7 @@ import { BUCKET, callbackFailed, Signatures } from './signature.ts'
 
 export { BUCKET }
 
-/** An object that has arrived completely. */
+/** A file that a client has completely uploaded to the storage. */
 export interface StoredObject extends Fingerprints {
   obj_key: string
   size: number

@@ -114,8 +114,8 @@ function forward(
   const { method, url } = raw
   // The header "trailer" is left out: nobody reads trailers, and for some requests Node.js throws if the header is set.
   const { trailer: _trailer, ...known } = raw.headers
-  // Without "keep-alive", the main process would close the connection after an early answer to a long body, and the
-  // answer would be lost.
+  // The main process may answer a long request before the whole request has arrived. Without "keep-alive", the main
+  // process would then close the connection, and the answer would be lost.
   const headers = { ...known, connection: 'keep-alive' }
   // Tests can cut the connection of a request. So each request gets a connection of its own, without an agent.
   const sent = httpRequest({ host: '127.0.0.1', port, method, path: url, headers, agent: false })

@@ -47,7 +47,10 @@ export class Signatures {
     return { task_id, sign: this.sign(`callback ${task_id}`) }
   }
 
-  /** Returns the id of the task in a callback. Refuses a callback that was not signed here. */
+  /**
+   * Clients send the id of the upload task with each file. This method returns the id, and refuses an id that the drive
+   * hasn't signed.
+   */
   readCallback(text: string): string {
     const { task_id, sign } = parseCallback(text)
     if (!this.matches(`callback ${task_id}`, sign)) throw callbackFailed('it is not signed')
@@ -88,9 +91,9 @@ export class Signatures {
 }
 
 /**
- * Clients can ask the drive to sign a text, but the last line of this text must be the address of an object. A policy
- * is signed with "policy" as its last line. So a client can never get a signature for a policy that it has written
- * itself.
+ * Adds the line "policy" at the end of a policy before the policy is signed. Clients can ask the drive to sign a text,
+ * but only if the last line of the text is the path of a file. So clients can't get a signature for a policy that they
+ * have written themselves.
  */
 const policyToSign = (text: string) => `${text}\npolicy`
 

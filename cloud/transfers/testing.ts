@@ -219,7 +219,7 @@ export function base64(record: object): string {
   return Buffer.from(JSON.stringify(record)).toString('base64')
 }
 
-/** Bytes that don't repeat and are the same for the same `seed`. */
+/** Returns bytes that look random. The same `seed` always gives the same bytes. */
 export function noise(length: number, seed = 'noise'): Buffer {
   return createHash('shake256', { outputLength: length }).update(seed).digest()
 }

@@ -285,10 +285,10 @@ describe('the object storage', () => {
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // An upload policy says which file a client may upload, and to which path. Only the drive may write policies, but
-    // it signs other requests that clients have written. So this test adds the address of an object as a second line,
-    // which makes the policy look like such a request. The storage could still read the policy, since it ends at the
-    // "=" before this line.
+    // An upload policy tells the storage which file a client may upload. Only the drive may write such policies, but
+    // here a client writes one itself and asks the drive to sign it. The drive signs any text that ends with the
+    // address of the client's own upload, so the client adds this address below the policy. When the storage reads the
+    // policy, it stops at the "=", and so ignores the address.
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),

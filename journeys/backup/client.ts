@@ -1,4 +1,5 @@
-// A client that is killed and started again. It backs up one folder, and does what its test asks.
+// Runs a client without windows in a separate process, so that a test can kill and restart the client. The client backs
+// up one folder, and carries out the commands that the test sends.
 import { parseArgs } from 'node:util'
 import { openTransfers, type Session } from '../../tools/lib/transfers.ts'
 

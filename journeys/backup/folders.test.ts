@@ -168,7 +168,7 @@ describe('a backup of a folder', () => {
   it.each([
     { who: 'a small file', held: 0, arrive: 1 },
     { who: 'all other files', held: 1, arrive: 5 },
-  ])('uploads $who while the service delays its answers for large files', async ({ held, arrive }) => {
+  ])('a slow upload of large files does not delay other files ($who)', async ({ held, arrive }) => {
     for (const name of ['1.bin', '2.bin', '3.bin', '4.bin', '5.bin']) {
       const content = new Uint8Array(9e6)
       crypto.getRandomValues(content.subarray(0, 16))

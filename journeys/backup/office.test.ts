@@ -158,7 +158,8 @@ it('the office backup reports a document that it cannot upload, and uploads the 
   await writeFile(file, 'two')
   expect(await save(file)).toEqual([{ code: 'TASK_BACKUP_FAIL', msg: '备份任务执行失败' }, null])
   expect(await ask('handleOfficeBackupInfo', [file])).toMatchObject([null, { taskInfos: [{ size: 3 }] }])
-  // The user goes on writing without saving. After its next start, the client must still upload the saved version.
+  // The user has saved the text "two", which the client couldn't upload yet. While the client is closed, the user
+  // writes more text without saving it. When the client starts again, it must upload "two".
   await closeClient()
   await writeFile(file, 'three, not saved')
   await cloud.steer.send('DELETE', '/faults')

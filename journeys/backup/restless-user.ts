@@ -14,12 +14,12 @@ interface Surroundings {
   readonly ask: Ask
   readonly random: () => number
   /**
-   * This folder contains `root`, which is backed up, and two other folders. The user switches between these two as the
-   * desktop folder of the backup.
+   * This folder contains `root`, which is backed up, and two folders that can each be the user's desktop. The settings
+   * of the backup say which of the two is the desktop, and the user often changes this.
    */
   readonly home: string
   readonly root: string
-  /** True if the user may also remove `root` itself, which is restored later. */
+  /** True if the user may also remove the backup of the folder `root`. The method `rest` starts this backup again. */
   readonly mayRemoveAll: boolean
 }
 

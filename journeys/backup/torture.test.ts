@@ -241,7 +241,7 @@ class BusyFolder {
     await rename(this.away, `${this.away}-away`)
   }
 
-  /** Changes a part of a file and keeps its time, as programs for encrypted containers do. */
+  /** Changes the content of a file, but not its size or modification time, as some encryption programs do. */
   private async editSecretly(path: string): Promise<void> {
     const { size, atime, mtime } = await stat(path)
     await writeFile(path, this.noise(size))

@@ -29,7 +29,7 @@ export async function bench(): Promise<void> {
   }
 }
 
-/** An archive of new texts, compressed to a bit more than half of their size. */
+/** Creates an archive of random text files. The archive is a bit more than half as large as the files. */
 function pack(folder: string): string {
   const home = mkdtempSync(join(folder, 'pack-'))
   mkdirSync(join(home, 'in'))

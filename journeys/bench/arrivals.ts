@@ -4,7 +4,7 @@ import { median } from '../support/median.ts'
 const UID = '1001'
 const ROUNDS = 9
 
-/** Measures how soon a file from the phone appears in its dialog. */
+/** Measures how soon the client shows a file that the user has sent from the phone. */
 export async function bench(): Promise<void> {
   await using running = await startSignedIn({ uid: UID })
   const { main, cloud } = running

@@ -33,8 +33,8 @@ export async function bench(): Promise<void> {
 }
 
 /**
- * Adds a film whose pictures lie behind 2 GiB of empty data. So for each jump, the player must request another part of
- * the file.
+ * Adds a film of 2 GiB to the drive. The file is mostly empty, and only its end contains video data. So the player must
+ * request the end of the file before it can show anything.
  */
 async function addFilm({ cloud }: SignedInClient): Promise<string> {
   const { tree, contents } = cloud.files
@@ -114,7 +114,10 @@ function jump(player: Page): Promise<number> {
   })
 }
 
-/** Measures how long a second start takes to pass a file to the running client. The page gets it a moment later. */
+/**
+ * Starts the client once more while it is already running, and measures how long the new process takes to pass a file
+ * to the running client.
+ */
 async function benchSecondStart({ cloud }: SignedInClient): Promise<void> {
   const path = join(cloud.dataDir, 'file.txt')
   await writeFile(path, 'text')

@@ -62,7 +62,7 @@ export async function bench(): Promise<void> {
   const best = candidates.map(() => ({ small: Infinity, big: Infinity }))
   try {
     for (let round = 0; round < ROUNDS; round++) {
-      // The order rotates, since the first client finds the machine in another state than the others.
+      // Each round begins with a different HTTP client, so that none of them is always measured first.
       for (let turn = 0; turn < candidates.length; turn++) {
         const index = (round + turn) % candidates.length
         const times = best[index]!

@@ -10,7 +10,7 @@ declare global {
 
 const PICTURES = 5000
 const UID = '1010'
-/** How far the list scrolls in each frame: so far that all pictures in view are new each time. */
+/** How many pixels the list scrolls in each frame. This is enough to replace all visible pictures. */
 const SCROLL_PX = 600
 const DAY_MS = 86_400_000
 

@@ -85,7 +85,7 @@ async function shareFolder(cloud: TestCloud, friend: Caller): Promise<{ pwd_id: 
   return (await friend.post('/1/clouddrive/share/password', { share_id: data.share_id })).body.data
 }
 
-/** Saves a share by the same requests as the client, but without the rest of the client. */
+/** Sends the same requests as the client does when it saves shared files, but without using the client. */
 async function saveBare(caller: Caller, pwd_id: string): Promise<void> {
   const { stoken } = (await caller.post('/1/clouddrive/share/sharepage/token', { pwd_id })).body.data
   const page = async (pdir_fid: string, _page: number): Promise<any[]> => {

@@ -51,7 +51,10 @@ const PACKAGES = {
   '/usr/sbin/sshd': 'openssh-server',
 }
 
-/** Measures the transfer engine, compared with known programs, all with the same cloud. */
+/**
+ * Measures how quickly the client uploads and downloads files, compared with programs such as curl and rclone. All of
+ * them use the same test server.
+ */
 export async function bench(): Promise<void> {
   const missing = Object.entries(PACKAGES).filter(([file]) => !existsSync(file))
   if (missing.length > 0) {

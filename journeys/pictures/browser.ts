@@ -5,7 +5,7 @@ import { openSearch, typeAddress } from '../support/search.ts'
 import { inSite, startSites } from '../support/sites.ts'
 import { until } from '../support/until.ts'
 
-/** Selects the site in the visible tab. Hidden tabs contain the same buttons. */
+/** A CSS selector for the content of the visible tab. The hidden tabs contain the same buttons. */
 const SHOWN = '.site-view:not([inert])'
 
 /**

@@ -7,8 +7,8 @@ import { startSignedIn } from '../support/main-window.ts'
 const PRODUCTS = '/1/clouddrive/products/sold/scene'
 
 /**
- * Takes pictures of the payment dialog for users of each kind, and with each possible problem. They also show the
- * button that opens the payment dialog, since it names a price.
+ * Takes pictures of the payment dialog for different kinds of users, and of the error messages in this dialog. The
+ * pictures also show the button that opens the payment dialog, because the button names a price.
  */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   async function open(main: Page): Promise<void> {

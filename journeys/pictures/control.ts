@@ -5,7 +5,10 @@ import { launch } from 'puppeteer-core'
 import { startCloud } from '#cloud'
 import { findBrowser } from '../../shell/host/browser-program.ts'
 
-/** The cloud's own pages: the phone's pages, the testers' pages, and the pages for signing in. */
+/**
+ * Takes pictures of the web pages that the cloud serves: the pages for signing in, the pages that replace the user's
+ * phone, and the page with tools for testers.
+ */
 export async function pictures(target: { folder: string }): Promise<void> {
   const dataDir = mkdtempSync(join(tmpdir(), 'pictures-'))
   const { addresses, control, close } = await startCloud({ dataDir })

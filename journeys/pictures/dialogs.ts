@@ -28,7 +28,10 @@ const MENU: readonly MenuItem[] = [
   { label: '退出', accelerator: 'CmdOrCtrl+Q' },
 ]
 
-/** The shell's own dialogs, over a window and as windows of their own. */
+/**
+ * Takes pictures of what the shell itself shows: dialogs for files, a message, a menu, desktop notifications, and the
+ * error page for a web site that can't be reached.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   const home = await mkdtemp(join(tmpdir(), 'pictures-'))
   for (const name of FOLDERS) await mkdir(join(home, name), { recursive: true })

@@ -15,8 +15,8 @@ const UID = '1001'
 const MIB = 1024 ** 2
 
 /**
- * Takes pictures of the ways to upload files, of the dialogs and cards about transfers, and of the notices on the
- * desktop.
+ * Takes pictures of the buttons and menus for uploading files, of the dialogs and cards about uploads and downloads,
+ * and of the desktop notifications.
  */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   const local = await mkdtemp(join(tmpdir(), 'pictures-notices-'))

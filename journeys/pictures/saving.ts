@@ -5,7 +5,8 @@ import { picturesOf } from '../support/save-picture.ts'
 import { until } from '../support/until.ts'
 
 /**
- * Takes pictures of the dialog for new links, and of the window that then shows the files behind a link and saves them.
+ * Takes pictures of the dialog in which the user enters a link, and of the window in which the user then chooses and
+ * saves the files behind this link.
  */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()

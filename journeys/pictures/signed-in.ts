@@ -19,8 +19,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     const login = await client.page('login-window.html')
     const ways = signInWays(cloud, login)
     await ways.code('wechat')
-    // The page with the messenger's code is embedded in the login window, and may still be drawing when the rest of the
-    // window is done. So this waits for the embedded page first.
+    // The login window contains a web page with a QR code for signing in with the messenger app. Waits until this web
+    // page is completely drawn, because that can take longer than drawing the rest of the window.
     await atRest(await ways.messengerPage())
     await save(login, 'login-messenger')
     await ways.choose('短信登录')

@@ -29,7 +29,10 @@ export function cashierOf({ main, cloud }: SignedInClient) {
     },
     choose: (product: string) => main.locator(`[data-product-id="${product}"]`).click(),
     textOf: (selector: string) => main.$eval(selector, ({ textContent }) => textContent),
-    /** Waits for the next code, after a code that can't be paid any more. */
+    /**
+     * Waits until the payment dialog shows a new payment code. `before` is the address of the page to which the old
+     * payment code led.
+     */
     another: (before: string, ...texts: string[]) =>
       until('a new payment code', async () => {
         const url = await scanned(...texts)

@@ -3,7 +3,8 @@ import type { Page } from 'puppeteer-core'
 const COMMANDS = { a: 'SelectAll', c: 'Copy', v: 'Paste' } as const
 
 /**
- * Puts a text field on the page for a moment, and presses Ctrl with these keys in it. Returns the text of the field.
+ * Adds a text field to the page for a moment. Holds Ctrl and presses `keys` while this field has the keyboard focus.
+ * Returns the text that the field then contains.
  */
 async function withNote(page: Page, text: string, keys: readonly (keyof typeof COMMANDS)[]): Promise<string> {
   const note = await page.evaluateHandle(text => {

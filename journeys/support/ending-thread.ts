@@ -2,8 +2,9 @@ import { open } from 'node:fs/promises'
 import { workerData } from 'node:worker_threads'
 
 /**
- * Lets tests see what happens when threads crash. A thread that computes the hash of a file ends as soon as it opens
- * the file. `lives` contains how many more threads will end in this way; all later ones work.
+ * Makes threads crash, so that tests can see what happens then. A thread that computes the hash of a file crashes when
+ * it tries to open the file. `lives` contains the number of crashes that are still to come. After the last crash, all
+ * threads work.
  */
 export function openFilePort(lives: Int32Array) {
   return {

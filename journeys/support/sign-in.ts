@@ -29,8 +29,8 @@ export function signInWays({ steer }: TestCloud, login: Page) {
     })
   const smsPage = () => embedded('/cas/custom/login')
   /**
-   * The codes that `code` has returned. They stay valid until they are confirmed, so without this list `code` could
-   * return an old one again instead of the new one in the window.
+   * The tokens of the QR codes that `code` has already returned. When the login window shows a new QR code, the service
+   * may still list the old one, and `code` must not return the old one again.
    */
   const scanned = new Set<string>()
   return {
@@ -39,7 +39,8 @@ export function signInWays({ steer }: TestCloud, login: Page) {
     /** Waits until the window shows a new code that can be scanned, and returns its token. */
     async code(way: 'wechat' | 'scan'): Promise<string> {
       const kind = way === 'wechat' ? 'messenger' : 'scan'
-      // Codes of closed windows may still be valid, so only codes that were made for this window count.
+      // The service may still list QR codes of login windows that are already closed. So use only a QR code that was
+      // made after this login window had opened.
       const opened = await login.evaluate(() => performance.timeOrigin)
       const { token } = await until(`a code to scan (${way})`, async () => {
         const waiting: { token: string; kind: string; made_at: number }[] = (await steer.get('/qr')).body

@@ -226,7 +226,7 @@ describe('a large file is uploaded in several parts', () => {
     expect(await resume()).toMatchObject([{ code: 'NoSuchUpload' }])
   })
 
-  it('an upload fails when the thread that hashes the file ends, and succeeds with a new thread', async () => {
+  it('an upload fails if the thread that computes the hash of the file crashes, and a second attempt succeeds', async () => {
     const bytes = noise(length, 'dying')
     const file = localFile('dying.bin', bytes)
     const lives = new Int32Array(new SharedArrayBuffer(4))

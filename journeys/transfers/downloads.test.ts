@@ -54,13 +54,13 @@ describe('downloads from the drive', () => {
     await client.reaches(id, ETaskStatus.FINISH)
   })
 
-  it('the download of a folder fails when the service sends an unknown status for its list', async () => {
+  it('the download of a folder fails if the service reports an unknown status while it prepares the list of files', async () => {
     await put('/memo/one.txt', { content: '1' })
     await fault('/1/clouddrive/download/list', { body: '{"code":0,"data":{"task_id":"t","status":"x"}}' }, 0)
     await client.reaches((await download('memo')).id, ETaskStatus.ERROR)
   })
 
-  it('the download of a folder includes files whose link came without a name', async () => {
+  it('a folder is downloaded completely even if the service first sends neither the name nor the link of a file', async () => {
     await put('/memo/one.txt', { content: '1' })
     const { fid } = cloud.files.tree.child(session.uid, find('memo').fid, 'one.txt')!
     await fault('/1/clouddrive/file/download', { body: JSON.stringify({ code: 0, data: [{ fid }] }) })
@@ -144,7 +144,7 @@ describe('downloads from the drive', () => {
     expect(await readdir(join(folder, 'saved/apart'))).toHaveLength(4)
   })
 
-  it('downloads report how much of a limited amount of traffic they have used', async () => {
+  it('if a user may only download a limited amount of data, the client tells the service how much was downloaded', async () => {
     await put('/counted.bin', { size: 3 * MIB })
     await client.transfers.call('setUser', { needReportFlow: true })
     const task = await download('counted.bin')

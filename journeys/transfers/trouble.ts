@@ -67,8 +67,8 @@ export async function torture(
       await wait(200)
       await cloud.steer.post('/clock', { offset: 0 })
     } else if (!hasJoined) {
-      // The faults below need a client that has already begun its transfers. This client is still starting, so nothing
-      // is done this time.
+      // The client is still starting, so the test causes no trouble in this round. The two kinds of trouble below need
+      // a client that has already begun its transfers.
     } else if (kind < 0.92) {
       troubles.rivals++
       // A second client starts while the first one still works on the same tasks, so the second one must end with an

@@ -67,7 +67,7 @@ describe('uploads to the drive', () => {
   })
 })
 
-it('an upload reports that the session has ended', async () => {
+it('an upload reports that the user is no longer signed in', async () => {
   await client.transfers.close()
   await openClient({ ...session, cookies: [] })
   await upload(await plant('nobody.txt', 'nobody'))

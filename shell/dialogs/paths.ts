@@ -1,4 +1,5 @@
-// Paths as the local system writes them, in pages that have no Node.js: "/home/li" or "C:\Users\li".
+// Functions for paths on the user's computer, such as "/home/li" and "C:\Users\li". The dialogs run in the browser,
+// so they can't use the `path` module of Node.js.
 
 export function isAbsolutePath(path: string): boolean {
   return path.startsWith('/') || /^[a-z]:[\\/]/i.test(path) || path.startsWith('\\\\')

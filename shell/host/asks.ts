@@ -81,8 +81,8 @@ function mayLeadOut(windows: Windows, url: string): boolean {
 }
 
 /**
- * Handles calls of our page around a foreign site. The page calls when the user clicks one of the window's buttons, and
- * when the site wants to open a window or start a download.
+ * Some windows show a foreign web site inside a page of the client. This function handles the requests of that page,
+ * for example when the user clicks a button of the window, or when the site wants to open a window or start a download.
  */
 async function answerForeign(
   { windows, system, signInForeign }: AskParts,

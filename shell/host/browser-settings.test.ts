@@ -101,7 +101,8 @@ it.runIf(process.platform === 'linux')(
     await freeProfile(profile)
     expect(left.signalCode ?? (await once(left, 'exit'))[1]).toBe('SIGKILL')
     await expect(readlink(lock)).rejects.toThrow('ENOENT')
-    // Another program, here the test itself, has the browser's process id by now. It must not be ended.
+    // The browser has ended, and the system has given its process id to another program: here, to the test itself.
+    // `freeProfile` must not end that program.
     await symlink(`former-name-${process.pid}`, lock)
     await freeProfile(profile)
     await expect(readlink(lock)).rejects.toThrow('ENOENT')

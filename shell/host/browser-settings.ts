@@ -33,9 +33,9 @@ tooltip, tooltip label { color: #454345; }
 `
 
 /**
- * Prepares folders that the browser uses in place of the user's own. With the user's settings, the browser would draw
- * its own buttons over our pages. With the user's data folder, it would add our pages to the user's menu, where they
- * would start without the client.
+ * Prepares folders that the browser uses instead of the user's own folders for settings and data. With the user's
+ * settings, the browser would draw its own buttons over the client's pages. With the user's data folder, the browser
+ * would add these pages to the desktop's menu of programs, where the user could open them without starting the client.
  */
 export async function prepareSettings(folder: string): Promise<NodeJS.ProcessEnv> {
   const settings = join(folder, 'config')
@@ -55,8 +55,8 @@ export async function prepareSettings(folder: string): Promise<NodeJS.ProcessEnv
 }
 
 /**
- * The browser puts icons on the desktop that start its installed pages without the client. So the browser gets another
- * folder as the desktop.
+ * Makes the browser use another folder instead of the user's desktop. Otherwise the browser would put icons on the
+ * desktop that open the client's pages without starting the client.
  */
 async function hideDesktop(userFile: string, folder: string): Promise<void> {
   const user = await readFile(userFile, 'utf8').catch(() => '')

@@ -34,7 +34,7 @@ import type {
   Windows,
 } from './types.ts'
 
-/** The folder that contains the pages of all dialogs. Its path begins at the folder of the client's built pages. */
+/** The folder with the pages of all dialogs, relative to the folder of the client's built pages. */
 const PAGES = 'shell/dialogs/'
 const FILES_SIZE: Size = { width: 860, height: 560 }
 const FILES_LIMITS = { minWidth: 560, minHeight: 360 }

@@ -27,9 +27,11 @@ function startDocument(boot) {
 
   // This policy keeps the page from turning text into markup, and from loading scripts that aren't ours.
   window.trustedTypes?.createPolicy('default', {
-    // `antd`, the library of our buttons and dialogs, inserts its style sheets as text without tags, so such text is allowed.
+    // Lets the page insert text as HTML only if the text contains no tags. Ant Design, the library of the client's
+    // buttons and dialogs, inserts its style sheets in this way.
     createHTML: text => (/<[a-z!/?]/i.test(text) ? null : text),
-    // Workers are started by the address of their script, so the addresses of our own scripts are allowed.
+    // Lets the page load a script by its address only if the script belongs to the client. The page starts its web
+    // workers in this way.
     createScriptURL: address =>
       new URL(address, location.href).href.startsWith(`${boot.origin}/`) ? address : null,
   })
@@ -141,8 +143,8 @@ function startDocument(boot) {
   document.addEventListener('visibilitychange', reportState)
   maximized.addEventListener('change', reportState)
   for (const event of ['focus', 'blur', 'resize', 'load']) addEventListener(event, reportState)
-  // When a window is restored, its page has the new size a moment before the window. So the state is reported once more
-  // after that.
+  // When a window is restored, the page gets its new size a moment before the window does. So the page reports the
+  // window's state once more, a moment after the "resize" event.
   addEventListener('resize', reportLater)
   // No event reports that a window was moved. But the pointer comes back to the page afterwards, so report the place
   // then.

@@ -13,13 +13,14 @@ const MEASURE_MS = 1000
  */
 const LEAST_SHARE = 0.04
 /**
- * Several sites may flood the browser at once. The one that spends the most time on messages to the browser is ended.
- * Another one is ended with it if it spends at least this share of that time.
+ * Several sites may flood the browser with messages at the same time. The client kills the process of the site that
+ * spends the most time on messages. The client also kills the process of every other site whose time is at least this
+ * fraction of the busiest site's time.
  */
 const LEAST_PART_OF_BUSIEST = 0.5
 /**
- * After sites were ended, the browser may still be busy with their messages. It gets this much time to answer before
- * the client looks for another site to end.
+ * After the client has killed the process of a flooding site, the browser may still be busy with the site's messages.
+ * The browser gets this much time to answer before the client looks for another flooding site.
  */
 const RECOVERY_MS = 60_000
 /**
@@ -33,9 +34,9 @@ const TALKING_THREAD = 'Chrome_ChildIOT'
 const watched = new WeakSet<Session>()
 
 /**
- * Ends sites that send the browser more messages than it can handle, such as lines for their console or messages
- * between their frames. No window of the client answers during such a flood, so the sites can only be ended from here.
- * Rejects when the page around the sites has gone.
+ * Kills the processes of web sites that send more messages than the browser can handle, such as lines for the console.
+ * During such a flood, no window of the client answers, so the user can't close the site. The returned promise rejects
+ * when the client's page that shows the sites has closed.
  */
 export async function endFloods(
   page: Session,

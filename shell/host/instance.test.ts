@@ -63,13 +63,13 @@ it.each([
   expect((await stat(join(folder, name, 'instance.socket'))).mode & 0o777).toBe(0o600)
 })
 
-it('lets one of many simultaneous starts run, and passes it the arguments of all others', async () => {
+it('if several clients with the same data folder start at once, only one keeps running, and it gets the arguments of the others', async () => {
   const clients = Array.from({ length: 6 }, (_, i) => start(join(folder, 'data'), String(i)))
   const firsts = await Promise.all(clients.map(client => client.next()))
   const winner = firsts.findIndex(first => first !== false)
   expect(firsts.filter(first => first === false)).toHaveLength(5)
-  // The first client reports `true` when it has started. It may report the arguments of a quick second start before
-  // that.
+  // The client that keeps running prints `true` when it has started. Before that, it may already print the arguments of
+  // another client.
   const said = [firsts[winner]]
   while (said.length < 6) said.push(await clients[winner]!.next())
   const heard = said.filter(one => one !== true).map(({ args }) => args[0])

@@ -119,8 +119,8 @@ async function readAll(socket: Socket): Promise<string> {
 }
 
 /**
- * The system accepts about a hundred bytes as the address of a socket. If the folder's path is longer, the folder is
- * opened, and the short path of its open handle takes the place of the long one.
+ * Returns the path of the socket in `dataDir`. The system accepts only about a hundred bytes for such a path. On Linux,
+ * a longer path is replaced with a short one, which begins with "/proc/self/fd" and leads to the same socket.
  */
 function socketPath(dataDir: string): { path: string; free(): void } {
   const path = join(dataDir, SOCKET)

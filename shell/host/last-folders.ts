@@ -57,8 +57,8 @@ export function createLastFolders(dataDir: string, downloads: string): LastFolde
 }
 
 /**
- * Returns true if the dialog asks where to save something. Only the folder from such a dialog is offered for later
- * downloads. A dialog that shows hidden folders asks which folder to back up, so the result is false.
+ * Returns true if the dialog asks the user where to save files. Returns false for a dialog with the property
+ * `showHiddenFiles`, since such a dialog asks what to upload or back up.
  */
 function isTarget({ properties = [] }: OpenDialogOptions): boolean {
   return (

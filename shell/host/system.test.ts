@@ -92,7 +92,7 @@ describe('opening files and folders', () => {
     ['报告', '[Desktop Entry]\nType=Application\nExec=id\n'],
     ['报告.unknown', '# 年度报告\n[Desktop Entry]\nExec=id\n'],
     ['报告 ', '# Config File\n[Desktop Entry]\nExec=id\n'],
-  ])('refuses to open "%s", which could run as a launcher', async (name, text) => {
+  ])('refuses to open the file "%s", because some desktops would run it as a program', async (name, text) => {
     system = await createSystem({ name: 'Client', dataDir: folder })
     const opener = `#!/bin/sh\necho run > ${join(folder, 'opened')}\n`
     await writeFile(join(folder, 'xdg-open'), opener, { mode: 0o755 })

@@ -72,7 +72,10 @@ function findPaths(dataDir: string): PathNames {
   }
 }
 
-/** The folders a desktop made in its user's language: lines such as XDG_DOWNLOAD_DIR="$HOME/下载". */
+/**
+ * Reads the paths of the user's folders from a settings file of the desktop. The file has lines such as
+ * XDG_DOWNLOAD_DIR="$HOME/下载".
+ */
 function userFolders(file: string, home: string): Map<string, string> {
   const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
   const lines = text.matchAll(/^\s*XDG_(\w+)_DIR="(\$HOME)?(\/.+?)?\/?"\s*$/gm)

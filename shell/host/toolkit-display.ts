@@ -16,9 +16,9 @@ export interface ToolkitDisplay {
 }
 
 /**
- * Keeps the browser from drawing the desktop's title buttons over our pages. GTK, the browser's toolkit, reads the
- * setting for these buttons from the display, and `browser-settings.ts` can't override it there. So GTK gets a
- * connection to the display in which this setting has another name, which GTK doesn't know.
+ * Keeps the browser from drawing the buttons of a title bar over our pages. GTK, the browser's toolkit, gets the
+ * setting for these buttons from the display server. So the client passes on all data from the display server to GTK,
+ * but changes the name of this setting. GTK then doesn't find the setting.
  */
 export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
   const display = process.env['DISPLAY'] ?? ''
@@ -44,9 +44,9 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // The browser and its toolkit GTK both read these arguments. The browser uses the last display that they name, which
-  // is the user's. GTK doesn't understand "-display" with a single dash, so it uses the display before that, which is
-  // our own.
+  // GTK must use our own display, and the rest of the browser must use the user's display. So the arguments name both,
+  // ours first. The browser uses the last one. GTK doesn't understand "-display" with a single dash, so GTK uses the
+  // first one.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 
@@ -61,8 +61,8 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   })
   let before = Buffer.alloc(0)
   display.on('data', (chunk: Buffer) => {
-    // GTK must not find the setting for title buttons, so the last letter of the setting's name is changed on the way
-    // to GTK. The first letters may have been sent already, if the name is split between two chunks.
+    // Changes the name of the setting for title buttons, so that GTK doesn't find the setting. If the name is split
+    // between two chunks of data, GTK has already received the first letters. So the last letter is changed.
     const all = Buffer.concat([before, chunk])
     const at = all.indexOf(SETTING)
     if (at !== -1) chunk[at + SETTING.length - 1 - before.length] = 0x5f

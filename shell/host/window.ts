@@ -38,7 +38,7 @@ export interface WindowParts extends PlaceParts {
   closed(window: PageWindow): void
 }
 
-/** A window with its content: the page, the views over it, and who may close it. */
+/** A window that shows one of the client's pages. Other pages can be shown in views on top of that page. */
 export class PageWindow extends PlacedWindow implements ShellWindow {
   private readonly pageParts: WindowParts
   private readonly openViews = new Map<number, PageView>()

@@ -12,10 +12,12 @@ const PATIENCE_MS = 1000
 const LEAST_LINES_PER_MS = 2
 
 /**
- * Returns a function to call for each line that a site writes into its console. The function returns true if the site
- * writes faster than the browser can pass the lines on, since all windows of the client would then hang. To measure
- * this, `askBrowser` sends the browser a question. The answer comes after all lines that are still waiting, so a late
- * answer means that there are too many.
+ * Detects a site that writes lines into its console faster than the browser can pass them on to the client. Such a site
+ * would make all windows of the client hang. Call the returned function for each line of the console. The function
+ * returns true when the site must be stopped.
+ *
+ * `askBrowser` must send the browser any small request. The browser first passes on all waiting lines and then answers
+ * the request, so a late answer shows that too many lines are waiting.
  */
 export function watchForFlood(askBrowser: () => Promise<unknown>): () => boolean {
   let lines = 0

@@ -16,7 +16,8 @@ export function withoutLoginAfterDetours(loginHosts: readonly string[]): (event:
   return event => {
     const { id, url, headers } = event.request
     const isOwn = isAmong(new URL(url).hostname, loginHosts)
-    // A redirected request keeps its id. So a request that was at another site before is recognised, and gets no login.
+    // If another site redirects a request to one of `loginHosts`, the request's cookies are removed. Such a request is
+    // recognised by its id, which stays the same after a redirect.
     last = { id, isDetour: !isOwn || (id === last.id && last.isDetour) }
     if (!isOwn || !last.isDetour) return
     const kept = new Headers(headers)

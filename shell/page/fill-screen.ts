@@ -28,16 +28,17 @@ export const FOLLOW_FULL_SCREEN = `
       const { activeElement, fullscreenElement } = document
       if (!fullscreenElement || !(activeElement instanceof HTMLMediaElement)) return
       activeElement.focus({ preventScroll: true })
-      // If the site's address leads straight to a film, the player itself can't get the focus, so its button still has
-      // it. The button would take all keys, so the focus is removed from it.
+      // If the browser shows a bare video file instead of a web page, the video player can't get the keyboard focus. A
+      // button inside the player then keeps the focus and receives all keys, so the focus is removed from this button.
       if (!activeElement.matches(':focus')) activeElement.blur()
     }, true)
   }`
 
 /**
- * Makes an element fill the screen: the element covers its page, and the window covers the screen. The browser would
- * otherwise start a full screen of its own, which the user could not leave. It can't do that for a popover, so the
- * element becomes a popover. Call this function before the site in the element is allowed to fill the screen.
+ * Makes an element fill the screen: the element covers its page, and the window covers the screen. The browser's own
+ * full-screen mode must not start, since the user could not leave that mode. The browser never uses that mode for a
+ * popover, so the element becomes a popover. Call this function before the site in the element gets the permission for
+ * full screen.
  */
 export function fillScreen(element: HTMLElement, askToLeave: () => unknown): Off {
   const look = element.style.cssText

@@ -16,8 +16,8 @@ const user = given.get('user')!
 const { host } = new URL(url)
 const title = document.getElementById('title')!
 /**
- * This script runs inside the site and reports the user's clicks. If this page ran code in the site to ask for clicks,
- * the browser would take that for a click of the user. The site could then open windows.
+ * This script runs inside the site. It tells the client when the user clicks or presses a key, when the site's first
+ * content becomes visible, and when the site's title changes.
  */
 const reports = `
   for (const name of ['pointerup', 'keydown']) {

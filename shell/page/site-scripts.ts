@@ -18,8 +18,9 @@ const KEEP_ZOOM = `
   }, true)`
 
 /**
- * Reports the user's clicks and keys beside the pages of a PDF document. That area belongs to the browser's PDF viewer,
- * not to the site. So the viewer sends them as messages to the site's page, where this script receives them.
+ * Tells the client about clicks and keys in the browser's PDF viewer, for example on the bar above a document. Scripts
+ * for sites don't run in this viewer. So the viewer sends a message to the page of the site, where this script receives
+ * the message.
  */
 const HEAR_READER = `
   addEventListener('message', ({ isTrusted, origin, data }) => {

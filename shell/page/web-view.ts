@@ -103,8 +103,8 @@ export function createWebView(options: WebViewOptions): WebView {
     frame.addEventListener(name, (event: any) => {
       const { url, isTopLevel, code, reason } = event
       if (name === 'loadabort' && isTopLevel && isUnwatched && code === LOGIN_WANTED) {
-        // The page began to load before we watched its requests, so the browser asked for the login itself. After a
-        // reload, it asks us.
+        // The page began to load before the client watched the page's requests. So the browser has shown its own dialog
+        // for the user name and the password. After a reload, the client's dialog appears instead.
         isUnwatched = false
         frame.reload()
         return
@@ -133,7 +133,8 @@ export function createWebView(options: WebViewOptions): WebView {
   frame.addEventListener('close', () => emit('close', undefined))
   const isFlooded = watchForFlood(() => frame.getZoom())
   frame.addEventListener('consolemessage', (event: any) => {
-    // When a site has been ended, lines from its console still arrive for a while. They are ignored.
+    // After this view has been removed from the client's page, the browser still delivers lines from the site's console
+    // for a while. These lines are ignored.
     if (!frame.isConnected) return
     if (isFlooded()) {
       console.warn(
@@ -208,14 +209,14 @@ export function createWebView(options: WebViewOptions): WebView {
   const logins = new SiteLogins({
     isHeard: () => !!listeners.get('dialog')?.size,
     ask: dialog => emit('dialog', dialog),
-    // Stops loading when the user has refused to log in to a page that another site has opened. Otherwise the browser
-    // would request that page once more.
+    // If a site has opened a page in a new window, and the user refuses to log in to this page, the page stops loading.
+    // Otherwise the browser would request the page once more.
     onPageRefused: () => isAdopted && frame.stop(),
   })
 
   /**
-   * The scripts and listeners of the view are set up when it gets its first page, since its element must be in a
-   * document for that. This promise resolves when they are set up. Before the first page, it is null.
+   * Resolves when the scripts and listeners for the site are set up. Null until the view gets its first page. The setup
+   * can't begin earlier, since the view's element must first be part of a document.
    */
   let ready: Promise<void> | null = null
   /**
@@ -315,9 +316,9 @@ export function createWebView(options: WebViewOptions): WebView {
 }
 
 /**
- * Sends a message that uses up the user's last click. The browser lets a site fill the screen only after a click in
- * that site. But if we run code in the site right after a click elsewhere in the client, the browser counts that click
- * for the site, too.
+ * Makes the browser forget the user's last click. Call this function before the client runs code in a site. Otherwise
+ * the browser would treat a click elsewhere in the client like a click in the site, and would let the site fill the
+ * screen. The browser forgets the click when a page sends a message with the option `delegate`.
  */
 function spendClick(): void {
   const toItself = { targetOrigin: location.origin, delegate: 'payment' }

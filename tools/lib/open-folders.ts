@@ -9,7 +9,8 @@ import { dirname } from 'node:path'
 export function findOpening(...folders: readonly string[]): string | undefined {
   if (process.platform === 'win32') return undefined
   const targets = new Set(folders.map(folder => realpathSync(folder)))
-  // The set contains each folder only once, since a check may have to start another program, which takes time.
+  // This set contains each folder only once, so that no folder is checked twice. To check a folder, `isOpen` may have
+  // to start another program, which takes time.
   const steps = new Set([...targets, ...[...targets, ...folders].flatMap(stepsTo)])
   return [...steps].find(step => {
     const about = lstatSync(step, { throwIfNoEntry: false })
@@ -31,8 +32,8 @@ function isOpen(path: string, { uid, gid, mode }: Stats, isTarget: boolean): boo
 }
 
 /**
- * Returns whether other users can write to a path that its group may write to. They can if they belong to this group,
- * or if the path's access control list (ACL) lets them write.
+ * Some folders can be changed by all members of a group. For such a folder, this function returns whether users other
+ * than the current one can change it: as members of the group, or because an access control list (ACL) allows it.
  */
 function letsOthersWrite(path: string, gid: number): boolean {
   const [bits = ''] = (spawnSync('ls', ['-ld', path], { encoding: 'utf8' }).stdout ?? '').split(' ')

@@ -3,7 +3,10 @@ import { dirname, join } from 'node:path'
 
 export const root = join(import.meta.dirname, '../..')
 
-/** Runs a program of node_modules/.bin or of the system, which uses our terminal. Resolves with its exit code. */
+/**
+ * Runs a program in the current terminal, and resolves with the program's exit code. The program may be installed on
+ * the system or in node_modules/.bin.
+ */
 export function runProgram(
   name: string,
   args: readonly string[],

@@ -59,7 +59,7 @@ export interface Transfers {
     ...request: Parameters<TransferCommands[C]>
   ): Promise<ReturnType<TransferCommands[C]>>
   setBackup(changed: Partial<BackupSurroundings>): Promise<void>
-  /** Pauses and stores everything. */
+  /** Pauses all uploads, downloads and backups, stores their progress, and ends the transfer engine. */
   close(): Promise<void>
 }
 
@@ -73,7 +73,10 @@ interface TransfersOptions {
   readonly more?: Partial<EngineStart>
 }
 
-/** The client's transfer engine in its thread, without the client. */
+/**
+ * Lets tools and tests use the client's transfer engine without starting the whole client. The engine uploads and
+ * downloads files in a thread of its own.
+ */
 export function openTransfers({
   dataDir,
   home,

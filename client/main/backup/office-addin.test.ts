@@ -10,7 +10,10 @@ const MATCHING = `HKLM\\SOFTWARE\\${WORD}`
 const ADDIN = 'HKCU\\SOFTWARE\\Classes\\FendroDriveWordAddin.Component\\CurVer'
 const PATH = 'C:\\Program Files\\Microsoft Office\\root\\Office16\\'
 
-/** Simulates a computer. Each key of `known` is a registry key with its value; `libraries` are files of the add-in. */
+/**
+ * Simulates a Windows computer. `known` maps paths in the Windows registry to values. `libraries` lists the files of
+ * the Office add-in that exist on this computer.
+ */
 async function machine(known: Readonly<Record<string, string>>, libraries: readonly string[] = []) {
   const folder = await mkdtemp(join(tmpdir(), 'office-'))
   onTestFinished(() => rm(folder, { recursive: true }))

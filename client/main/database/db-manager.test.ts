@@ -272,7 +272,7 @@ it('sends short and long results to pages in the same form', async () => {
   expect(error).toMatchObject({ code: 'DBM_NOT_FOUND_ERROR' })
 })
 
-it('reports opening, closing and failed requests to monitoring, without the names of files', async () => {
+it('tells the monitoring service when databases open or close and when a query fails, but keeps file names private', async () => {
   const records: any[] = []
   const http = {
     async request({ body }: { body?: unknown }) {

@@ -168,8 +168,8 @@ export class DbManager {
         if (this.wanted === wanted) failure = await this.openWithRetries(wanted.uid, wanted.retries)
       }
       if (this.wanted !== wanted) continue
-      // Each database runs in its own thread. If one of the threads has already ended again, open all databases once
-      // more.
+      // Each database runs in its own thread. If a thread has ended unexpectedly right after its start, open all
+      // databases again.
       if (wanted.uid !== null && !failure && this.openFor !== wanted.uid) continue
       this.isLooping = false
       return failure

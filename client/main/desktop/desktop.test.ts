@@ -79,12 +79,9 @@ it('does not start the client with the computer if the user switches this off du
 })
 
 it.each([
-  { why: 'restores its entry to start with the computer when another client has replaced it', isLost: true },
-  {
-    why: 'does not restore its entry to start with the computer when the user has removed it',
-    isLost: false,
-  },
-])('the client $why', async ({ isLost }) => {
+  { why: 'another client has replaced the entry', isLost: true },
+  { why: 'the user has removed the entry', isLost: false },
+])('restores the autostart entry of the client unless the user has removed it ($why)', async ({ isLost }) => {
   const changes: boolean[] = []
   const wanted = { permissionSwitch: { autoLaunchEnable: true }, initedAutoLaunchEnable: true }
   const events = new Emitter<MainEvents>()
@@ -101,7 +98,8 @@ it.each([
   setLocalEnvironment({ enableRegistry: false })
   events.emit('user-reported', { isLogin: true })
   await wait(20)
-  // If the user has switched the entry off in the desktop's own settings, the client must not switch it on again.
+  // If the user has removed the client from the programs that start with the computer, the client must not add itself
+  // again.
   expect(changes).toEqual(isLost ? [true] : [])
 })
 

@@ -21,8 +21,8 @@ const TORRENTS = {
 const OWN_LINKS = { name: 'links', types: [`x-scheme-handler/${DEEPLINK_SCHEME}`], field: '%u' } as const
 
 /**
- * The client reports which program has opened torrent files so far. It waits this long before the report, so that its
- * start isn't slowed down.
+ * The client waits this long before it reports the computer's default program for torrent files. An earlier report
+ * would slow down the client's start.
  */
 const TORRENT_REPORT_MS = 10_000
 
@@ -75,8 +75,8 @@ export const desktop = ({
   if (entries) stores.followPreference((next, before) => applyPreference(entries, next, before))
 
   /**
-   * At the first sign-in, makes the client start with the computer, and adds it to the drives of Windows. Later, the
-   * client's settings show whether this is still so.
+   * When the user signs in for the first time, makes the client start with the computer, and shows the client among the
+   * drives in Windows Explorer. At later sign-ins, checks whether both settings are still on.
    */
   async function initUserStore(entries: DesktopTies): Promise<void> {
     const { myComputer } = entries

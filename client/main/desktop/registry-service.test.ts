@@ -30,7 +30,7 @@ it('links from the desktop wait for the signed-in user and the main window, and 
   )
 })
 
-it('remembers that the client was started by a torrent, until the user signs out', () => {
+it('until the user signs out, remembers that the client was started to open a torrent file', () => {
   const { sent, service } = start('--action=downloadBT', import.meta.filename)
   expect(service.source).toBe('pc_bt')
   service.resetSource()

@@ -60,7 +60,7 @@ it('keeps the last 200 visited pages, but no deleted ones', () => {
   expect(pages.list()).toEqual([])
 })
 
-it('does not keep a page with an extremely long address', () => {
+it('does not add a web page with an extremely long address to the list of visited pages', () => {
   const pages = new VisitedPages(memoryFile())
   expect(pages.add(visit(`https://a.example/${'a'.repeat(1_900_000)}`))).toBe('')
   expect(pages.list()).toEqual([])

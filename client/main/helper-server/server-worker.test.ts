@@ -31,7 +31,7 @@ it('starts the helper server, asks the windows to report how long the start took
   await worker.kill()
 })
 
-it('asks the windows to report how the helper process has started, even if the process hangs before its first message', async () => {
+it('makes the client send a report about the start of the helper process, even if that process hangs before its first message', async () => {
   const sent = start('setInterval(() => {}, 1000)')
   await vi.waitFor(() => expect(sent).toEqual([['server-worker:reportPerf', undefined]]))
   expect(worker.performanceInfo()).toMatchObject({ initFinsh: true, cpStartTime: undefined })
@@ -46,7 +46,7 @@ it('does not count a helper as started when it ends before its first message', a
   expect(sent).toEqual([])
 })
 
-it('answers requests of the helper, and keeps its first errors until a window asks for them', async () => {
+it('answers requests of the helper process, and stores errors of that process until a window asks for them', async () => {
   const sent = start(
     `const ask = name => process.send({ type: 'bridge', data: { name, params: { x: 1 }, timestamp: 7 } })
     process.on('message', message => process.send({ type: 'error', data: message }))

@@ -24,7 +24,7 @@ export function parseLink(url: string): ParsedLink | null {
   }
 }
 
-/** The first link among the arguments of a start. */
+/** Returns the first "vemloclouddrive://" link in the command line with which the client was started. */
 export function linkAmong(argv: readonly string[], platform = process.platform): string | undefined {
   const link = argv.find(arg => arg.startsWith(PREFIX))
   // Removes a slash. Windows adds it after the first word of the link, which it takes for a host name.

@@ -19,7 +19,7 @@ it.each([
   expect(parseLink(url)).toEqual(link)
 })
 
-it('finds a link among the arguments of a program, as each system writes it', () => {
+it('finds the first link in the command line, and removes the slash that Windows has added to the link', () => {
   const argv = ['client', '--flag', `${scheme}save/?a=1`, `${scheme}other`]
   expect(linkAmong(argv, 'linux')).toBe(`${scheme}save/?a=1`)
   expect(linkAmong(argv, 'win32')).toBe(`${scheme}save?a=1`)

@@ -160,8 +160,8 @@ export const monitoring = ({
 }
 
 /**
- * Returns only the file name of the page for reports. The rest of its address can name users and sites, which reports
- * must not contain.
+ * Returns only the file name in a page's address, such as "index.html". The rest of the address can contain names of
+ * users and web sites, which must not appear in monitoring reports.
  */
 function pageOf({ url }: ShellWindow): string {
   return url.split(/[?#]/)[0]!.split('/').at(-1)!

@@ -44,7 +44,7 @@ it('measures the load after half a minute, then every ten minutes, and keeps the
   logger.stop()
 })
 
-it('reports the processor time and memory that the client uses, and calls every page that is not its own "external"', async () => {
+it('reports how much processor time and memory the client uses, and writes "external" instead of the addresses of web sites', async () => {
   const reports: MonitorRecord[] = []
   let cpu = 0
   const plugin = new NodeResourcePlugin({

@@ -42,9 +42,9 @@ const request = (type: NotificationType): NotificationRequest => ({
 })
 
 it.each([
-  { why: 'appears when the notice before it has closed', signsOut: false },
-  { why: 'does not appear after its user has signed out', signsOut: true },
-])('the notice about received files $why', async ({ signsOut }) => {
+  { why: 'the user is still signed in', signsOut: false },
+  { why: 'the user has signed out', signsOut: true },
+])('opens the next desktop notification only if the user is signed in ($why)', async ({ signsOut }) => {
   const shown: NotificationType[] = []
   const { notices, close } = windowsFor(shown)
   await notices.open(request(NotificationType.downloadFinish))

@@ -55,8 +55,8 @@ export const rangeDownloads = ({ shell, stores, events, windowManager }: Main) =
 export async function isBelow(path: string, folders: readonly string[]): Promise<boolean> {
   if (!isAbsolute(path)) return false
   const file = await realpath(path).catch(async () => {
-    // The path is a link to a missing file. Refuse it, since writing to it would create that file, perhaps outside the
-    // folders.
+    // Refuse a symbolic link to a missing file. Writing to the link would create the missing file, perhaps outside the
+    // allowed folders.
     if (await lstat(path).catch(() => undefined)) return undefined
     const folder = await realpath(dirname(path)).catch(() => undefined)
     return folder && join(folder, basename(path))

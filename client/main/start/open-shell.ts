@@ -15,7 +15,10 @@ import { getUA } from './user-agent.ts'
 
 export interface ClientShell {
   readonly shell: Promise<Shell>
-  /** Resolves when the browser has been started. Rejects if the shell can't be opened. */
+  /**
+   * A browser shows the client's windows. This promise resolves when the browser's process has started, and rejects if
+   * the start fails.
+   */
   readonly browserStarting: Promise<void>
   readonly pageMessages: PageMessageHub
   /**

@@ -60,7 +60,7 @@ it('merges the changes of two windows, and keeps them after a restart', async ()
   expect(sent.at(-1)).toEqual(['user:preference:change', expected])
 })
 
-it('if the stored settings lack the switch for a kind of link, such as "ftp", uses its default, but adds no other switches', () => {
+it('fills in default values for missing settings about links, but not for missing permission settings', () => {
   const stored = {
     permissionSwitch: { notificationEnable: false },
     registerUriSchemeSwitch: { magnet: false },

@@ -79,7 +79,8 @@ export class Stores {
     const before = this.getUserPreference()
     const record = mergeChanges(before, changes)
     this.preference.set(PREFERENCE_KEY, record)
-    // First apply settings that affect the system, such as the start with the computer. Then notify the windows.
+    // First apply the settings that change the system, for example whether the client starts with the computer. Then
+    // send the new settings to the client's windows.
     for (const listener of this.preferenceListeners) listener(record, before)
     this.options.broadcast('user:preference:change', record)
   }

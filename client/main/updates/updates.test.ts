@@ -53,7 +53,7 @@ interface Faults {
   bytes?: Buffer
   sha512?: string
   signature?: string
-  /** The position at which each answer is cut, in the order of the answers. */
+  /** Simulates lost connections. Each number is the position in the file at which one download attempt breaks off. */
   cuts?: number[]
 }
 

@@ -86,8 +86,8 @@ function draw(graphics: Graphics, style: ShapeStyle): void {
 }
 
 /**
- * Returns the outlines to draw. Normally, all paths share one outline, and where they overlap, one can cut a hole into
- * another. With a gradient, each path has an outline of its own, so that there are no such holes.
+ * Converts the paths of a fill or stroke to `Path2D` objects. Normally, one `Path2D` contains all paths, so that one
+ * path can cut a hole into another. For a gradient fill, each path gets its own `Path2D`, so that there are no holes.
  */
 function toOutlines(style: ShapeStyle): Path2D[] {
   const whole = new Path2D()

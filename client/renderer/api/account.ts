@@ -91,8 +91,8 @@ export async function fetchUserInfoByNode(
   const [error, reply] = await panRequest<AccountRecord>('/desktop/account/userinfo', { retry: 2, params })
   if (!reply?.success) throw reply ?? error
 
-  // Check the record, since it is also stored, and windows read the stored copy when they start. With an invalid name,
-  // they would fail at every start.
+  // Remove invalid fields from the account record. Windows read a stored copy of the record when they start, and an
+  // invalid nickname in this copy would make them fail at every start.
   const [data] = readRecords(reply.data, { config: {} })
   const record = withoutSessionTokens(data!) as AccountRecord
   const account = { ...record, avatarUri: matchPageScheme(record.avatarUri || DEFAULT_AVATAR, 'https:') }

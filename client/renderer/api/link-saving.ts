@@ -185,8 +185,8 @@ export interface SubmitReply extends ParseReply {
 }
 
 /**
- * Saves the chosen files of a parsed resource. `write` identifies the request: if it is sent again with the same
- * `write`, the files are still saved only once.
+ * Saves the selected files of a link or torrent. `write` identifies the request: if the request is sent again with the
+ * same `write`, the files are still saved only once.
  */
 export async function submitResource({ write, ...request }: SubmitRequest): Promise<SubmitReply> {
   const steps = Math.ceil(request.selected_files.length / FILES_IN_A_STEP)

@@ -25,11 +25,14 @@ interface SavedSeries {
 }
 
 interface InactiveNotice {
-  /** How many notices were shown in a day, and when the last one was. Only the latest day with a notice is kept. */
+  /**
+   * How many desktop notifications were shown in a day, and when the last one was. Only the latest day with a
+   * notification is kept.
+   */
   dateInfoMap: Record<string, { count: number; lastTime: number }>
   /**
-   * The ids of the video series that notices have shown since the user's last click. The next notice shows another
-   * series.
+   * The ids of the video series that appeared in desktop notifications since the user's last click. If possible, the
+   * next notification is about another series.
    */
   usedList: string[]
   noticeTime: number
@@ -62,8 +65,8 @@ export const ClickRecorder = {
   }, 10_000),
 
   /**
-   * Call this after each sign-in. If the user hasn't used the client for some days, it shows a notice about videos that
-   * they have saved.
+   * Call this after each sign-in. If the user hasn't used the client for some days, a desktop notification reminds them
+   * of videos that they have saved.
    */
   async restore(services: ClickRecorderServices, now = Date.now()): Promise<void> {
     const click = getStorage<Click & { time: number }>(CLICK_RECORD, true)

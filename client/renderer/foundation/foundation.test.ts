@@ -113,7 +113,7 @@ it.each([
   expect(seen).toEqual(event ? [[event, detail]] : [])
 })
 
-describe('notices for a user who has not used the client for some days', () => {
+describe('desktop notifications for a user who has not used the client for some days', () => {
   const HOUR = 3_600_000
   const now = new Date(2024, 4, 10, 12).getTime()
   const series = ['s1', 's2'].map(series_id => ({
@@ -134,14 +134,14 @@ describe('notices for a user who has not used the client for some days', () => {
     { hours: 72.001, notices: 1 },
     { hours: 192, notices: 1 },
     { hours: 192.001, notices: 0 },
-  ])('shows $notices notices after $hours hours without a click', async ({ hours, notices }) => {
+  ])('shows $notices notifications after $hours hours without a click', async ({ hours, notices }) => {
     shown.length = 0
     lastClick(now - hours * HOUR)
     await ClickRecorder.restore(services, now)
     expect(shown).toHaveLength(notices)
   })
 
-  it('shows a returning user at most two notices a day, an hour apart, each about another series of videos', async () => {
+  it('shows a returning user at most two notifications a day, an hour apart, each about another series of videos', async () => {
     shown.length = 0
     lastClick(now - 80 * HOUR)
     for (const hours of [0, 1, 1.01, 3]) await ClickRecorder.restore(services, now + hours * HOUR)

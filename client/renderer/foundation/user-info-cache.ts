@@ -23,8 +23,9 @@ export class UserInfoEmitter extends Emitter<UserInfoEvents> {
   private user: PageUser = {}
 
   /**
-   * The user model calls this whenever the user's record has changed. Each call emits "update". It also reports a new
-   * type or capacity, but only if an earlier value was known.
+   * The user model calls this after each change of the user's record. Each call emits "update". If the membership type,
+   * the size of the drive or the used space has changed, the call also emits an event for that change. The first known
+   * value doesn't count as a change.
    */
   update(user: PageUser): void {
     const type = this.getUserType()

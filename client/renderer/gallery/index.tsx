@@ -11,7 +11,8 @@ import { RouteErrorPage } from '../windows/main-window/routes/route-error-page.t
 import { ControlsSheet } from './controls-sheet.tsx'
 import { showUser } from './users.ts'
 
-// Shows all controls in the frame of the main window. This works without a user and without the service.
+// A sample page: it shows all shared controls, such as buttons and switches, in the layout of the main window. The page
+// works without a signed-in user and without a connection to the cloud service.
 startPage({ reports: false })
 showUser(getQueryParam('tier') ?? 'NORMAL')
 

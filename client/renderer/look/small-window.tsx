@@ -8,7 +8,7 @@ import './small-window.css'
 interface SmallWindowProps {
   readonly className?: string
   readonly title?: string
-  /** What the cross and Escape do. By default, they close the window. */
+  /** What the close button and Escape do. By default, they close the window. */
   readonly onClose?: () => void
   readonly ref?: Ref<HTMLElement>
   readonly children: ReactNode
@@ -16,7 +16,10 @@ interface SmallWindowProps {
 
 const closeWindow = () => void bridge.invoke('private:close')
 
-/** The frame of a small window with a fixed size: its title and its cross. Open such a window as `shaped`. */
+/**
+ * The frame of a small window with a fixed size. The frame contains the title and the close button. Open the window
+ * with `shaped: true`. Otherwise the browser's white edge would stay visible around the window.
+ */
 export function SmallWindow({ className, title, onClose = closeWindow, ref, children }: SmallWindowProps) {
   useOutline()
   useEscape(onClose)

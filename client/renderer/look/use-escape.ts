@@ -2,7 +2,10 @@ import { useEffect, useEffectEvent } from 'react'
 
 const OPEN = '[role=dialog], [aria-haspopup][aria-expanded=true], :is(dialog, select):open'
 
-/** Lets Esc close a small window, like its cross. If a dialog or menu is open in the window, Esc closes only that. */
+/**
+ * Makes Esc close a small window, as the close button does. If a dialog or menu is open in the window, Esc closes only
+ * that dialog or menu.
+ */
 export function useEscape(close: () => void): void {
   const closeNow = useEffectEvent(close)
   useEffect(() => {

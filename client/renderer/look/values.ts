@@ -36,19 +36,20 @@ export const PALETTE = {
 } as const
 
 /**
- * The layers of a page: a higher one covers a lower one. In stylesheets "offline" is `var(--level-offline)`. Controls
- * use the numbers up to 11 for their own parts.
+ * The stacking order of the elements in a page: an element with a higher number covers an element with a lower number.
+ * In stylesheets "offline" is `var(--level-offline)`. Controls use the numbers up to 11 for their own parts.
  */
 export const LEVELS = {
-  /** The layer of the award dialog, and of the bar that appears when the account may not use a function. */
+  /**
+   * The stacking order of the award dialog, and of the bar that appears if a feature is blocked for the user's account.
+   */
   messageBar: 1001,
-  /** The layer of the notice over a window that started without a network. */
+  /** The stacking order of the error message that covers a window which was opened without a network connection. */
   offline: 1000,
-  /** The layer that shows the progress while an archive is opened or unpacked. */
+  /** The stacking order of the progress display while an archive is opened or unpacked. */
   unzip: 999,
-  /** The layer of the image viewer's toolbar and arrows. */
   imageViewer: 101,
-  /** The layer of guides, hover boxes and loading pictures that cover a part of a screen. */
+  /** The stacking order of guides to new features, tooltips and loading signs, which cover a part of a screen. */
   guide: 9,
 } as const
 
@@ -65,7 +66,8 @@ export const TIER_CLASSES: Readonly<Record<MemberTierKey, string>> = {
 }
 
 /**
- * Makes the colours and layers above available to the style sheets of this page, as variables such as `--primary-text`.
+ * Makes the colours and stacking orders in this file available to the page's style sheets, as variables such as
+ * `--primary-text` and `--level-offline`.
  */
 export function setStyleValues({ style }: HTMLElement): void {
   const dashed = (name: string) => name.replace(/[A-Z]/g, capital => `-${capital.toLowerCase()}`)

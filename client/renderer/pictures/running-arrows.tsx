@@ -18,8 +18,8 @@ const MOTIONS: Motions = {
 }
 
 /**
- * The time between two frames. It is long enough to save work, and each frame still moves the arrows by only about a
- * pixel.
+ * The time between two frames of the animation. Fewer frames give the computer less to do, and each frame still moves
+ * the arrows by only about a pixel.
  */
 const STEP_MS = 80
 

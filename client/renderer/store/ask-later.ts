@@ -8,8 +8,8 @@ interface LaterQuestion {
 }
 
 /**
- * Repeats a request until the service answers. Windows often send such a request only once, when they open. If the
- * service failed at that moment, the window would never get the answer.
+ * Repeats a request until the service answers. Some data is requested only when a window opens. If that request failed
+ * and were not repeated, the window would never get the data.
  */
 export function askLater(ask: () => unknown): LaterQuestion {
   let pause = FIRST_PAUSE_MS

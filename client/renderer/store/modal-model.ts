@@ -120,8 +120,8 @@ export const modalModel = defineModel({
         const onOk = async () => {
           const [savePath] = await pickPaths({ properties: ['openDirectory'] })
           if (!savePath) return
-          // While the user was picking a folder, the dialog may have begun to ask for further files. Then it must stay
-          // open.
+          // While the user was choosing a folder, the dialog may have switched to other files that are offered for
+          // download. In that case, keep the dialog open.
           const isStillAsked = store
             .getState()
             .modal.modals.some(({ modalProps }) => modalProps['onOk'] === onOk)

@@ -44,7 +44,7 @@ it('notifies listeners only of real changes, and leaves the state of other model
   expect([changes, getState().dropdownMenu.isOpenMenu]).toEqual([1, false])
 })
 
-it('shows the dialog that was opened last on top, with its new properties', async () => {
+it('moves a dialog to the top if it is opened again, and replaces its old properties by the new ones', async () => {
   const { modal } = store.dispatch
   for (const name of ['a', 'b', 'a']) modal.registerModal({ name, Modal })
   modal.open({ name: 'a', modalProps: { old: 1 } })
@@ -77,7 +77,7 @@ it('a prompt waits until the user has closed the dialog that they opened', async
   expect(visible()).toEqual(['prompt'])
 })
 
-it('waits for the dialogs to load, then offers files from a web page, and downloads them to the chosen folder', async () => {
+it('opens a dialog for a download that a web page has requested, and saves the files in the folder that the user chooses', async () => {
   const dataList = [{ fid: 'f1' }]
   const { modal } = store.dispatch
   const opening = modal.openContinueDownloadModal({ dataList })

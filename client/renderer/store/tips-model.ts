@@ -76,8 +76,8 @@ const BUBBLES_PER_FOLDER = 2
 const BUBBLES_AT_ONCE = 2
 
 /**
- * Stores that a tip was shown. Returns false if the storage is full. The tip then stays hidden, since the client would
- * forget that it was shown, and show it again and again.
+ * Stores a note that a tip is about to be shown. Returns false if the storage is full. In that case, don't show the
+ * tip: without the note, the client would show the same tip again and again.
  */
 const remember = (key: string, value: object | number) => setStorage(key, value, true)
 
@@ -107,7 +107,10 @@ export const tipsModel = defineModel({
         startStep(store, 'tips.onCloudTipsHook')
       },
 
-      /** Shows how many files have come since the last such hint. Files from more than three days ago don't count. */
+      /**
+       * Shows a hint that says how many files have arrived in the drive since the previous hint. Files that arrived
+       * more than three days ago don't count.
+       */
       async queryRecentList(): Promise<void> {
         try {
           const { data, metadata } = await getRecentList({ item_size: RECENT_RECORDS })
@@ -153,8 +156,8 @@ export const tipsModel = defineModel({
       },
 
       /**
-       * Shows that folders such as "来自：分享" have changed, or explains which files they contain. Call this for each list
-       * of the drive after it has loaded.
+       * Puts a label beside folders such as "来自：分享" if their content has changed. Otherwise, a bubble beside the folder
+       * may explain which files the folder contains. Call this whenever a list of the drive's files has loaded.
        */
       async updateTips(list: readonly DriveFile[]): Promise<void> {
         const { file_tips } = store.getState().tips

@@ -41,7 +41,10 @@ export interface ExtFilter {
 
 interface FileTypeConfig {
   readonly options: readonly BackupFileOption[]
-  /** Categories of files that the settings page shows apart from `options`, such as pictures received in chats. */
+  /**
+   * More categories of files, such as pictures received in chats. The settings page shows these categories below those
+   * in `options`, under a separate heading.
+   */
   readonly extend: readonly (BackupFileOption & { readonly rules: readonly FolderRule[] })[]
   readonly rules?: readonly FolderRule[]
 }

@@ -55,7 +55,7 @@ export interface Timeline {
 }
 
 export interface JobMessage {
-  /** Empty for an ORM request. */
+  /** The SQL statement to run. Empty if `parameters` describes the request instead. */
   readonly sql: string
   readonly options: QueryOptions
   readonly parameters: OrmRequest | undefined

@@ -1,4 +1,4 @@
-/** `category` of a drive file. */
+/** Values of the field `category`, which says what kind of content a file in the drive has. */
 export const EFileCategory = {
   video: 1,
   audio: 2,

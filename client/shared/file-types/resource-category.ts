@@ -15,8 +15,8 @@ interface Named {
 }
 
 /**
- * Returns the category that analytics use for a web address. For a single file, it depends on the file's type; for
- * several files, on whether one of them is a video.
+ * Describes the content of a link or torrent for analytics. For a single file, the description is the file's type. For
+ * several files, the description says whether they include a video.
  */
 export function resourceCategory({
   files,

@@ -14,8 +14,8 @@ export interface UrlDetectTask {
   /** Positions in a playlist, in per cent. The segments at these positions are probed like the link itself. */
   readonly frag_list: readonly number[]
   /**
-   * The result contains the first bytes of each segment that `frag_list` selects. This list says how many bytes, with
-   * one number for each segment, in the same order.
+   * The result contains the first bytes of each segment that `frag_list` selects. `limit_list` says how many bytes to
+   * take from each segment, in the same order as `frag_list`.
    */
   readonly limit_list: readonly number[]
   /** The result also contains the first bytes of the file to which the link leads. This is their number. */

@@ -22,7 +22,7 @@ export const MEMBER_TIER_NAMES: Readonly<Record<MemberTierKey, string>> = {
 
 const REPORTED_TYPES = ['NORMAL', 'VIP', 'SUPER_VIP', 'EXP_VIP', 'EXP_SVIP']
 
-/** The number that stands for the member type in reports of saved links. */
+/** Converts a membership type such as "VIP" to a number for analytics. */
 export const memberTypeNumber = (type = '') => Math.max(0, REPORTED_TYPES.indexOf(type))
 
 /** The largest file that a member may upload, in GB. Users without a membership may upload files up to 1 GB. */

@@ -18,7 +18,7 @@ export interface RequestOptions {
   signal?: AbortSignal
   /** True for requests that are sent in large numbers, such as those for small files. Other threads may send them. */
   many?: boolean
-  /** The caller's name for the place that sends this request. Errors contain it. */
+  /** A name for the part of the code that sends this request. Error messages contain this name. */
   where?: string
 }
 
@@ -145,8 +145,8 @@ function toPortRequest(options: RequestOptions, query: QueryParams): HttpPortReq
 }
 
 /**
- * How many complete addresses are kept. Thousands of requests use the same few addresses, and adding the query each
- * time would be slow.
+ * The largest number of request addresses in the cache. Putting query parameters into an address is slow, and thousands
+ * of requests use the same few addresses.
  */
 const MOST_KNOWN = 20
 const known = new Map<string, { readonly query: QueryParams; readonly href: string }>()

@@ -3,9 +3,9 @@ import { getResourceConfig } from './resource-config.ts'
 
 interface ParseAward {
   readonly productId: string
-  /** "10GB" */
+  /** How much extra space the user gets, for example "10GB". */
   readonly size?: string
-  /** "7天" */
+  /** How long the user can use the extra space, for example "7天" (7 days). */
   readonly day?: string
 }
 

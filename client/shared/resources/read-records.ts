@@ -1,6 +1,6 @@
 /**
- * The expected form of a record. Only members that are lists or records are named: `[{ … }]` is a list of records,
- * `['']` a list of texts, and `{ … }` a record.
+ * Names the fields of a record that contain lists or other records: `[{ … }]` stands for a list of records, `['']` for
+ * a list of texts, and `{ … }` for a record. All other fields must contain single values, such as a number or a text.
  */
 export interface RecordForm {
   readonly [member: string]: RecordForm | readonly [RecordForm | '']
@@ -9,8 +9,9 @@ export interface RecordForm {
 type Members = Record<string, any>
 
 /**
- * Reads records that the operator has partly written by hand. Wrong members and wrong entries of lists are left out,
- * since each could break every screen that reads them. A single value is read as a list with one entry.
+ * Reads records, and leaves out fields and list entries of the wrong type. Some records are written by hand, and a
+ * single mistake could break every screen that uses them. Where a list is expected, a single value counts as a list
+ * with one entry.
  */
 export const readRecords = (given: unknown, form: RecordForm): Members[] =>
   [given].flat().flatMap(one => readRecord(one, form) ?? [])

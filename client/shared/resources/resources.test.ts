@@ -37,7 +37,7 @@ it('a setting from an A/B test is used instead of the same setting without a tes
   ).toEqual([true, false, false, false, false])
 })
 
-it("analytics gets the user's A/B tests as one text, and settings from outside these tests as another", () => {
+it("analytics gets a list of the user's A/B tests, and a list of the settings that belong to no such test", () => {
   expect([getAbLogType(map), getGreyScaleLogType(map)]).toEqual(['@12_3@12_3@', '@both@sug_search@'])
   expect([getAbLogType(null), getGreyScaleLogType({})]).toEqual(['', ''])
 })
@@ -71,7 +71,7 @@ it.each([
   { item: { backup_doc_type: '0' }, user: {}, meant: true },
   { item: { cycle_start_time: '2020-01-01', cycle_end_time: '2020-02-01' }, user: {}, meant: false },
   { item: { cycle_start_time: TODAY, cycle_end_time: TODAY }, user: {}, meant: true },
-])('an item with the conditions $item is shown to the user $user: $meant', ({ item, user, meant }) => {
+])('it is $meant that the user $user sees an item with the conditions $item', ({ item, user, meant }) => {
   expect(filterTargeted([item], user)).toEqual(meant ? [item] : [])
 })
 

@@ -1,9 +1,9 @@
-/** Selects the cards, guides and other items that the operator offers to this user. */
+/** Selects the promotions, guides and other items that the operator offers to this user. */
 import * as grey from './grey-release.ts'
 import { GUIDE_LIST, groupsOf, type MaybeMap, type ResourceItem } from './groups.ts'
 import { getNormalResourceConfig } from './resource-config.ts'
 
-/** The fields of the user record that decide which of the operator's cards and guides the user sees. */
+/** The fields of the user record that decide which promotions and guides the client shows to the user. */
 export interface TargetedUser {
   isVip?: boolean
   isSVip?: boolean

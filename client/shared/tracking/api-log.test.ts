@@ -98,7 +98,7 @@ it.each([
     given: attempt('/1/a', null, {}, { reply: undefined, error: new HttpFailure('CANCEL', 'x') }),
   },
   { why: 'requests that took two minutes or more', given: attempt('/1/a', {}, {}, { spent: 121_000 }) },
-])('does not report $why', ({ given }) => {
+])('does not report requests of this kind: $why', ({ given }) => {
   expect(filterApiLog(given)).toBeUndefined()
 })
 

@@ -136,7 +136,7 @@ export function flushMonitoring(): Promise<void> {
 
 const processTracker = trackerFactory(reporter, () => reporter.getCommonFields())
 
-/** The tracker of pages. */
+/** The tracker that pages use. */
 export const rendererTracker = processTracker
-/** The tracker of the main process and its threads. */
+/** The tracker that the main process and its threads use. */
 export const tracker = processTracker

@@ -10,9 +10,9 @@ describe('the speeds of transfers', () => {
   afterEach(() => void vi.useRealTimers())
 
   it.each([
-    { why: 'are unknown before a second has passed', span: 999, speed: undefined },
-    { why: 'are known after a second', span: 1000, speed: 5000 },
-  ])('speeds $why', ({ span, speed }) => {
+    { why: 'no speed after 999 ms', span: 999, speed: undefined },
+    { why: 'a speed after 1000 ms', span: 1000, speed: 5000 },
+  ])('computes the speed of a transfer only after a full second: $why', ({ span, speed }) => {
     const queue = new SizeSnapshotQueue()
     queue.safeInsert({ loaded: 0, ts: 1 })
     queue.safeInsert({ loaded: 5000, ts: 1 + span })
@@ -77,7 +77,7 @@ describe('the remembered upload folder', () => {
       request: () => Promise.reject(Object.assign(new Error('cut'), { code: 'ECONNRESET' })),
       stays: true,
     },
-  ])('the upload folder is kept (true) or forgotten (false) if $why: $stays', async ({ request, stays }) => {
+  ])('whether the client remembers the last upload folder if $why: $stays', async ({ request, stays }) => {
     vi.spyOn(console, 'log').mockImplementation(() => {})
     configureRequests({ http: { request }, platform: 'linux' })
     expect(await checkUploadPosition([{ fid: 'top' }, { fid: 'last' }])).toBe(stays)

@@ -1,12 +1,12 @@
 import { aroundRows, MARKED_JSON, ROOM, Serialized } from '#shell/messages'
 
 const CHUNK_BYTES = 1024 * 1024
-// Used to reserve enough space: in UTF-8, a character of a string needs at most three bytes.
+// In UTF-8, a text needs at most three bytes for each unit of its `length`. This much space is reserved for each text.
 const BYTES_PER_CHAR = 3
 
 /**
- * Joins rows that are JSON lists already. Before and after the rows there is space for the rest of the message, so that
- * the bytes need not be copied again.
+ * Joins database rows that are already written as JSON. At both ends of the result, some bytes are reserved (`ROOM`).
+ * The rest of a message is later written into these bytes, so that the rows needn't be copied.
  */
 export function writeJsonRows(
   columns: readonly string[],

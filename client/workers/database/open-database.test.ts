@@ -29,7 +29,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-it('keeps the old schema when a later migration fails halfway, and continues from there', () => {
+it('undoes a migration that fails halfway, and repeats the whole migration when the database is opened again', () => {
   openDatabase(folder, config(first), reports).db.close()
   const broken = {
     version: 2,

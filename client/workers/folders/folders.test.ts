@@ -122,7 +122,7 @@ describe('the scan of a folder', () => {
       taken: [`12345/nt_qq/nt_data/Pic/2024-05/Ori/${picture}`],
       left: ['12345/FileRecv/a.png'],
     },
-  ])('a scan $why', async ({ rules, taken, left }) => {
+  ])('a scan finds only files that match the rules for the folder: $why', async ({ rules, taken, left }) => {
     plant(...taken, ...left)
     const seen = follow(rules)
     await seen.scanned()
@@ -303,7 +303,7 @@ describe('watching a folder', () => {
     follower.close()
   })
 
-  it('reports changes of a linked file, even if its own folder is not watched', async () => {
+  it('reports changes of a file behind a symbolic link, even if the folder of that file is not watched', async () => {
     plant('a.txt', '.git/target.txt')
     const target = join(root, '.git/target.txt')
     symlinkSync(target, join(root, 'link.txt'))

@@ -132,8 +132,8 @@ export class SafeLinkDetector {
   }
 
   /**
-   * A playlist may contain other playlists, one for each picture size. Returns the playlist with the largest picture,
-   * or undefined if it lists no parts of a video.
+   * Finds the playlist that lists the parts of the video. If the first playlist lists other playlists instead, one for
+   * each picture size, the client continues with the playlist for the largest picture.
    */
   private async resolvePlaylist(
     first: string,
@@ -222,7 +222,7 @@ export class SafeLinkDetector {
     }
   }
 
-  /** Several lists may name the same segment, which is fetched only once. */
+  /** Downloads each part of the video only once, even if the hash of this part is needed several times. */
   private hashSegment(url: string): Promise<string> {
     const known = this.segments.get(url) ?? this.fetchSegment(url)
     this.segments.set(url, known)

@@ -262,8 +262,9 @@ function lockTasks(databaseFile: string): () => void {
   const owner = `${databaseFile}.owner`
   const unlock = lockFile(`${databaseFile}.lock`)
   if (unlock) {
-    // This file contains the id of the process that works with the transfers. Only the error message of a second client
-    // needs it. So the engine starts even if the file can't be written, for example on a full disk.
+    // The file `owner` contains the id of this process. If a second client is started, its error message names this
+    // process. Nothing else needs the file, so the engine starts even if the file can't be written, for example on a
+    // full disk.
     try {
       writeFileSync(`${owner}.new`, String(process.pid), { mode: 0o600 })
       // The file gets its final name only when it is complete. Otherwise a client that starts at the same moment could

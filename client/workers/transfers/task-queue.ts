@@ -15,8 +15,9 @@ interface QueueLimits {
  */
 const SHORT = 1024 ** 2
 /**
- * The most tasks that can wait for an answer without taking a place in the queue. There must be a limit, since the
- * service may not answer at all.
+ * A task that waits for the service's answer doesn't count towards the number of tasks that may run at the same time.
+ * This exception holds for at most this many tasks. Otherwise more and more tasks would start while the service doesn't
+ * answer.
  */
 const MOST_WAITING = { init: 12, running: 48 }
 /**
@@ -65,8 +66,9 @@ export class TaskQueue {
   /** Takes the next waiting task from the queue. Doesn't go through the whole queue, since it may hold thousands. */
   shift(): BaseTask | undefined {
     const at = this.queue.findIndex(({ status }) => status === ETaskStatus.NEW)
-    // The paused tasks in front of the next waiting task are removed together with it. Removing a hundred thousand
-    // tasks one by one would take seconds.
+    // Paused tasks may stand in the queue before the next waiting task. They all leave the queue in one step, since a
+    // step for each of a hundred thousand tasks would take seconds. When the user resumes a paused task, it is added to
+    // the queue again.
     const passed = this.queue.splice(0, at < 0 ? this.queue.length : at + 1)
     return at < 0 ? undefined : passed[at]
   }

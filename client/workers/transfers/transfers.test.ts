@@ -184,7 +184,7 @@ describe('the transfer engine', () => {
       emit,
     })
 
-  it('needs less than 10 ms for a tick while 50,000 children wait', async () => {
+  it('needs less than 10 ms to update speeds and progress while 50,000 files of a folder wait to be uploaded', async () => {
     configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
     const database = new TaskDatabase(databaseFile())
     const about = { status: ETaskStatus.PAUSE, taskType: ETaskType.UPLOAD, size: 9e6 }
@@ -274,7 +274,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('lists tasks in the order of their creation after a restart, and sends pages no internal state of the tasks', async () => {
+  it('lists tasks from old to new after a restart, and leaves out the fields that only the engine itself needs', async () => {
     const database = new TaskDatabase(databaseFile())
     const file = { status: ETaskStatus.PAUSE, nodeType: ETaskNodeType.FILE, path: import.meta.filename }
     const state = { initData: {}, hashCheckpoint: { hashMap: [] } }
@@ -525,7 +525,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('reports a deleted subfolder as a failed upload, but keeps all subfolders for later if the whole folder is missing', async () => {
+  it('shows a deleted subfolder as a failed upload, but tries all subfolders again later if the whole folder is missing', async () => {
     const root = join(folder, 'tree')
     mkdirSync(join(root, 'there'), { recursive: true })
     const walk = async () => {
@@ -866,7 +866,7 @@ it('asks for the list of a folder only until the caller cancels', async () => {
   expect(asked).toBe(4)
 })
 
-it('fails at once if the service answers the request to list a folder without the id of a task', async () => {
+it('the download of a folder fails at once if the service sends no id with which the client can ask for the list of files', async () => {
   const request = async () => ({ status: 200, headers: {}, body: Buffer.from('{"code":0,"data":{}}') })
   configureRequests({ http: { request }, platform: 'linux' })
   const patience = AbortSignal.timeout(1000)

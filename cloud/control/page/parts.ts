@@ -33,7 +33,8 @@ export async function ask<T = unknown>(method: string, path: string, body?: obje
       headers: { 'x-control-token': token },
       body: body && JSON.stringify(body),
     }).catch(() => undefined))
-  // After a restart, the cloud refuses the token of this page. So the page can't be used any more.
+  // After a restart, the cloud service no longer accepts the token in the address of this web page, and answers 403.
+  // Then the web page can't be used any more.
   if (!answer || answer.status === 403) {
     hasEnded = true
     document.querySelector('main')!.inert = true

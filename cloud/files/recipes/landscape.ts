@@ -165,7 +165,7 @@ export function paintLandscape(scene: Scene, width: number, height: number): Uin
   return data
 }
 
-/** The upper edge of firs along the shore, for each column. */
+/** Returns how far up the fir trees on the shore reach, for each column of pixels in the painted landscape. */
 function forest(
   width: number,
   height: number,

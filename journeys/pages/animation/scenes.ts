@@ -13,7 +13,7 @@ export interface Scene {
   readonly svg: string
 }
 
-/** A scene with depth. */
+/** A 3D scene. */
 export interface SpaceScene extends Omit<Scene, 'svg' | 'isFlat'> {
   /** Distance in px from the camera to objects with the depth 0. */
   readonly perspective: number
@@ -566,7 +566,7 @@ const tile = (side: number, color: Numbers) => [group([square(0, 0, side), fill(
 const [BLUE_CSS, RED_CSS] = ['#36f', '#f33']
 
 /**
- * Scenes with depth, each given as an animation and as boxes with CSS that must look the same. In the CSS, angles
+ * 3D scenes, each given as an animation and as boxes with CSS that must look the same. In the CSS, angles
  * around x and y and all z values have the opposite sign of those in the animation.
  */
 export const SPACE_SCENES: readonly SpaceScene[] = [
@@ -690,8 +690,8 @@ export const SPACE_SCENES: readonly SpaceScene[] = [
     name: 'parents in 3D',
     frame: 0,
     perspective: 100,
-    // The square and the picture belong to a 3D layer, which belongs to a flat layer. Both layers must turn and move
-    // them.
+    // A 3D layer is the parent of the square and the picture, and a flat layer is the parent of the 3D layer. The
+    // positions and rotations of both parents must also apply to the square and the picture.
     data: file(
       [
         inSpace(tile(20, BLUE), { p: still([20, 0, 0]) }, { parent: 2 }),

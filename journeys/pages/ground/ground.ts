@@ -1,6 +1,7 @@
 import { shell } from '#shell/page'
 
-// Gives tests access to the shell. They control this page from outside.
+// This script belongs to a test page. Tests run code in the test page, and call the functions of `#shell/page` there
+// through the global variable `ground`.
 const heard: unknown[] = []
 const dropped: File[] = []
 shell.on('note', payload => heard.push(payload))

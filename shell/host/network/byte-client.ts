@@ -28,8 +28,8 @@ const SILENCE_IN_BODY_MS = 60_000
 const IDLE_MS = 4000
 
 /**
- * Transfers files with less than half of the usual client's work: their bytes pass through a few buffers that are used
- * again and again. This client handles only bodies of a stated length.
+ * An HTTP client for the contents of files. It reuses a few buffers, and so needs less than half the processor time of
+ * the usual HTTP client. It can only transfer data whose length is known beforehand.
  */
 export class ByteClient {
   private readonly parts: ClientParts
@@ -40,9 +40,9 @@ export class ByteClient {
   }
 
   /**
-   * Resolves with undefined if this client can't read the service's answer. Then the caller must use the usual client
-   * instead. The answer arrives in pieces that share the same memory, so the caller must have used one piece before it
-   * requests the next.
+   * Resolves with undefined if this client can't read the service's answer. Then the caller must use the usual HTTP
+   * client instead. The answer arrives in pieces that share the same memory, so the caller must have used one piece
+   * before it requests the next.
    */
   async stream({ url, method = 'GET', body, ...more }: ByteRequest): Promise<Answer | undefined> {
     const { headers, signal, cookies } = more
@@ -72,8 +72,8 @@ export class ByteClient {
       if (cookies !== false) store.receive(url, setCookies)
       return { ...rest, url, cancel: () => answer.stream.cancel() }
     } catch (error) {
-      // The service may have closed this open connection just before the request came. Then the caller gets undefined,
-      // and sends the request again by the client for ordinary requests.
+      // If the service closed the connection just before the request arrived, the result is undefined. The caller then
+      // sends the request again with the usual HTTP client.
       if (known?.wasClosed && !signal?.aborted) return undefined
       throw networkError(error, where)
     }

@@ -77,7 +77,7 @@ afterAll(async () => {
 const json = async (client: HttpClient, request: HttpRequest) =>
   JSON.parse(Buffer.from((await client.request(request)).body).toString())
 
-describe.each(['http', 'fallback'] as const)('the HTTP client "%s"', which => {
+describe.each(['http', 'fallback'] as const)('the HTTP client named "%s"', which => {
   it.each([
     { why: 'an answer that never comes', path: '/silent', timeout: 100, code: 'TIMEOUT' },
     { why: 'a body that stops', path: '/dripping', timeout: 100, code: 'TIMEOUT' },

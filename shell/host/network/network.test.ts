@@ -15,7 +15,7 @@ let network: NetworkOptions
 let dataDir: string
 let host: NetworkHost
 let logged: string[]
-/** Resolves when the service gets the request for "/late", with a function that sends the answer. */
+/** Resolves when the service receives a request for "/late". The result is a function that sends the answer. */
 const asked = Promise.withResolvers<() => void>()
 
 const open = () => createNetwork({ dataDir, network, log: (_, text) => logged.push(text) })
@@ -23,7 +23,7 @@ const at = (path: string, name = DRIVE) => service.https(name) + path
 /** Lets the service set these cookies. */
 const receive = (...lines: string[]) =>
   host.http.request({ url: at(`/set?${new URLSearchParams(lines.map(line => ['line', line]))}`) })
-/** The cookies that a request to this address brings. */
+/** Returns the cookies that the client sends with a request to this address. */
 const sent = async (url = at('/cookies'), from: Pick<NetworkHost, 'http'> = host) =>
   Buffer.from((await from.http.request({ url })).body).toString()
 

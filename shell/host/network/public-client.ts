@@ -5,8 +5,9 @@ import { CookieStore } from './cookies.ts'
 import { Hooks } from './hooks.ts'
 
 /**
- * Addresses of local networks, and others that IANA has reserved for special purposes. This machine's own addresses are
- * missing here, since some settings allow them. `localAddresses` adds them where they are forbidden.
+ * The public HTTP client never connects to these IP addresses. They belong to local networks, or IANA has reserved them
+ * for special purposes. `localAddresses` adds this machine's own addresses, unless the settings allow connections to
+ * this machine.
  */
 const LOCAL_IPV4 = [
   ['0.0.0.0', 8],

@@ -18,7 +18,10 @@ export interface ThreadClients {
 /** Gets the "Set-Cookie" lines of an answer. Pass them to the main process, where `cookies.receive` stores them. */
 export type TakeCookies = (url: string, lines: readonly string[]) => void
 
-/** Opens the HTTP clients of a thread. Cookies that they receive stay in the thread, unless `take` passes them on. */
+/**
+ * Creates the HTTP clients for a thread. Cookies that a service sets are stored only in this thread. To store them in
+ * the main process as well, pass a function `take` that sends them there.
+ */
 export function openThreadClients(
   { network, cookies: known }: NetworkHandover,
   take?: TakeCookies,

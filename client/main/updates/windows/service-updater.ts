@@ -12,11 +12,11 @@ const PATIENT_TRIES = 50
 const ELEVATED_TRIES = 200
 
 /**
- * What came of the client's request to search for updates. "asked": the update service searches. "unreachable": the
- * service runs, but doesn't answer. In the other cases, the service wasn't running, and starting it didn't help. So the
- * client has started the updater program itself. "alone": the updater program searches without the service. "failed":
- * the updater program didn't answer, but may do so next time. "broken": the updater program can't be used, so the
- * client must search without it.
+ * The result when the client asks the update service to look for a new version. "asked": the service is looking.
+ * "unreachable": the service is running, but doesn't answer. If the service isn't running and can't be started, the
+ * client starts the updater program instead, which leads to one of three results. "alone": the program is looking for a
+ * new version. "failed": the program doesn't answer, but may do so next time. "broken": the program can't be used, so
+ * the client must look for a new version without it.
  */
 export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broken'
 
@@ -193,8 +193,8 @@ export class ServiceUpdater {
   }
 
   /**
-   * Runs the service's program with the user's own rights. The program then looks for updates by itself, and reports
-   * over the same pipe as the service.
+   * Called when the Windows service that looks for updates doesn't work. Starts the updater program with the user's own
+   * rights, and connects to the program over the same named pipe as to the service.
    */
   private async runUpdateAsUser(cause: unknown, report: Report): Promise<CheckOutcome> {
     const { service, connector } = this.parts

@@ -16,8 +16,9 @@ export class Container3D extends Container {
 }
 
 /**
- * Projects the points (x, y) in `flat`. The renderer draws the points in `projected`, as (x, y, z, weight). `seen` gets
- * their places (x, y) on the screen, which show how large the object is, and whether the pointer is over it.
+ * Computes where the points (x, y) in `flat` appear on the screen after a 3D transform. `seen` receives the position
+ * (x, y) of each point on the screen. `projected` receives four numbers for each point: x, y, z, and the weight by
+ * which the renderer divides these three.
  */
 function project(
   { props: p }: Matrix4,

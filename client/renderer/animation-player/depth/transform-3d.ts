@@ -43,7 +43,10 @@ interface TransformAround {
   readonly _worldID: number
 }
 
-/** The place of an object with depth. As in animation files, z grows away from the viewer. Rotations are in radians. */
+/**
+ * The position, scale and rotation of a 3D object. The z axis points away from the viewer, as in animation files.
+ * Rotations are in radians.
+ */
 export class Transform3D implements TransformAround {
   readonly localTransform = new Matrix4()
   readonly worldTransform = new Matrix4()
@@ -123,8 +126,8 @@ export class CameraTransform3D extends Transform3D {
   private distance = -1
 
   /**
-   * `isNullCamera`: the scene has no camera of its own, and is seen from in front of its middle. `isOneNodeCamera`: the
-   * camera looks straight ahead, and not at its pivot.
+   * `isNullCamera`: the animation defines no camera, so a default camera looks at the centre of the scene.
+   * `isOneNodeCamera`: the camera looks straight ahead, and not at the point `pivot`.
    */
   constructor(size: Size, isNullCamera: boolean, isOneNodeCamera: boolean) {
     super()
@@ -156,7 +159,10 @@ export class CameraTransform3D extends Transform3D {
       .translate(x, y, 0)
   }
 
-  /** Moves and turns the whole scene as if the camera stood still at the origin and looked straight ahead. */
+  /**
+   * Moves and rotates the whole scene instead of the camera, in the opposite direction. The picture looks the same as
+   * if the camera had moved.
+   */
   private standBefore(): void {
     const { position, pivot, rotation, orientation, localTransform } = this
     localTransform.translate(-position.x, -position.y, position.z)

@@ -85,8 +85,9 @@ export class Matrix4 {
     return result
   }
 
-  // These six numbers are a 2D transform, for flat objects that are attached to a 3D object. A 2D transform draws near
-  // and distant parts at the same scale. Here, it is the scale at the origin of the 3D object.
+  // Flat objects that are attached to a 3D object need a 2D transform, which consists of these six numbers. A 2D
+  // transform can't draw distant parts smaller than near ones. So all parts are drawn at the scale that the 3D object
+  // has at its origin.
   get a(): number {
     return this.slope(0, this.tx)
   }

@@ -55,7 +55,10 @@ interface Details {
    * that the object turns directly from one position to the next.
    */
   readonly turns?: boolean
-  /** True for times. They need more precise numbers, since a rounded time could show the wrong frame. */
+  /**
+   * If true, the values are stored as 64-bit numbers instead of 32-bit numbers. Times need this precision, since a
+   * rounded time could show the wrong frame.
+   */
   readonly exact?: boolean
 }
 

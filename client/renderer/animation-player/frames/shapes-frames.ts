@@ -5,7 +5,7 @@ import { TransformFrames } from './transform-frames.ts'
 
 interface StyledPath {
   readonly path: PathFrames
-  /** Transforms of the groups between the path and its fill or stroke, outermost first. */
+  /** The transforms of all groups that contain the path but not its fill or stroke. The outermost group comes first. */
   readonly transforms: readonly TransformFrames[]
 }
 

@@ -18,8 +18,8 @@ const unescaped = (text: string) => text.replace(/&(?:amp|lt|gt|quot|#39);/g, fo
 /** Splits a found name into parts. Every second part matches the search. */
 export function partsOfFoundName({ hl_file_name, file_name = '' }: DriveFile): readonly string[] {
   const parts = hl_file_name?.split(MATCH) ?? [file_name]
-  // Put together, the parts should be the name of the file. If they aren't, the service has replaced characters in
-  // them, for example "&" by "&amp;". Restore these characters.
+  // If the joined parts differ from the name of the file, the service has replaced characters in the parts, for example
+  // "&" by "&amp;". In this case, restore the original characters.
   return parts.join('') === file_name ? parts : parts.map(unescaped)
 }
 

@@ -241,9 +241,9 @@ function FolderPicking({
             loadData={({ key }) => loadOpened(String(key))}
             onExpand={keys => setExpanded(keys.map(String))}
             onSelect={(_, { node }) => setSelected(String(node.key))}
-            // The arrow keys choose a folder. `key` is this folder, or null when the keyboard leaves the tree. Before
-            // the folders are loaded, the tree calls this function with the root, though no key was pressed. Ignore
-            // this call, so that the preselected folder stays chosen.
+            // `key` is the id of the folder that the user has reached with the arrow keys, or null when the tree loses
+            // the keyboard focus. Before the folders are loaded, `key` can be the root folder although the user has
+            // pressed no key. Ignore the root folder then, so that the preselected folder stays chosen.
             onActiveChange={key => key !== null && isRootLoaded && setSelected(String(key))}
             onKeyDown={({ key, repeat }) => {
               if (key === 'Enter' && !repeat && !isAdding && !isConfirming) void confirm()

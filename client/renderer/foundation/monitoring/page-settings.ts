@@ -36,7 +36,6 @@ export function hidePrivate(line: string, page = location.pathname): string {
     : text
 }
 
-/** The settings for all reports of a page. */
 export function pageSettings(): MonitoringSettings {
   return {
     http: shell,

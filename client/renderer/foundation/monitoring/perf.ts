@@ -34,7 +34,7 @@ const STAGES: Readonly<Record<string, readonly [from: Mark, to: Mark]>> = {
 export const ombrilPerfPlugin: MonitorPlugin = {
   pluginVer: '2.1.3',
   init({ report }) {
-    // Wait a moment, since the browser knows the end of the load only after the event itself.
+    // Read the times a moment later, since the browser sets `loadEventEnd` only after the `load` listeners have run.
     const collect = () =>
       setTimeout(() => {
         const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]

@@ -45,7 +45,7 @@ describe('scrolling', () => {
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(false)
   })
 
-  it('counts scrolling that no long task has delayed, and reports the count once a minute', () => {
+  it('counts how often the page scrolls without a delay, and reports the number once a minute', () => {
     burst()
     vi.advanceTimersByTime(2000)
     burst()
@@ -55,7 +55,7 @@ describe('scrolling', () => {
     expect(reports).toMatchObject([{ w_cored: 0, wl_cnt: 2 }])
   })
 
-  it('reports delayed scrolling as soon as the page gets hidden, and does not report it again later', () => {
+  it('reports a delay during scrolling as soon as the page is hidden, and only once', () => {
     burst()
     blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })
     blocks.forceFireData()

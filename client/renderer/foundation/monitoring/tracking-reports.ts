@@ -120,8 +120,8 @@ function reportServerStart(page: string, server: ServerWorkerPerformance): void 
     wl_avgv2: getAvgField(avgIPCCost),
     wl_avgv3: getAvgSpan(cpStartTime, startTime),
     wl_avgv4: listening,
-    // Whether the helper server has started. The port is "none" if the server could use no port, which is a failure. An
-    // empty port only means that the server hasn't reported its port yet.
+    // Whether the helper server has started. An empty `listenPort` is normal, since the server opens no network port.
+    // Only the value "none" means a failure.
     w_succ: cpStartTime && listenPort !== 'none' ? 1 : 0,
     w_succ1: isValid ? 1 : 0,
     c1: listenCount,

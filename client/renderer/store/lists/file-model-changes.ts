@@ -18,8 +18,8 @@ interface OwnChange {
 interface KeptChange {
   readonly change: OwnChange
   /**
-   * Requests and changes are numbered in one sequence. If a request has a higher number than this one, its answer
-   * already contains the change.
+   * The number that the change gets when the service has carried it out. Requests get their numbers from the same
+   * sequence. So the answer to a request with a higher number already contains the change.
    */
   knownSince: number
   metAnswers: boolean

@@ -163,9 +163,9 @@ export function createListLoads(context: FileModelContext): ListLoads {
       const isKept = list.request === 0 && list.list.length > 0
       const running = underWay.get(listType)
       if (running?.isFirst && running.request === list.request && isSame(running.question, question)) {
-        // The user repeats a request that isn't answered yet. Send it again, and show the first answer: if only the
-        // last one counted, each click of an impatient user would delay the list. Then refresh the list, since there
-        // may be newer rows.
+        // The user has loaded the same list again before an answer has arrived. Send the request once more, and show
+        // whichever answer arrives first. If only the latest request counted, each further click would delay the list.
+        // Then refresh the list, since the first answer may be out of date.
         running.ask()
         const isShown = await running.done
         void file.silentRefreshList({ listType, fid: placeOf(question) })
@@ -177,8 +177,8 @@ export function createListLoads(context: FileModelContext): ListLoads {
     async loadNextPage() {
       const { listType } = store.getState().file
       for (let running = underWay.get(listType); running; running = underWay.get(listType)) {
-        // If a caller requests the next page as soon as the last one has arrived, the last load may not quite have
-        // ended. Then wait for its end.
+        // If the next page is already loading, wait only for that page. Otherwise wait until the present load has
+        // ended, and then request the next page.
         if (!running.isFirst && listOf(listType).loadingMore) return running.done
         await running.done
       }

@@ -144,9 +144,9 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
       file.changeRefreshing(true)
       try {
         const ask = () => getSortedFileList({ parentDirFid: fid, size: 1, needTotalNum: 1 })
-        // A poll usually refreshes the list only if the service counts more or fewer entries than the list. But a list
-        // that failed to load counts 0 entries, like an empty folder. Its error would then stay on the screen, so
-        // always refresh a list that shows an error.
+        // With `isPoll`, refresh the list only if the number of its entries has changed. But always refresh a list that
+        // shows an error. Otherwise the error would stay on the screen if the number is the same, for example 0 in an
+        // empty folder.
         if (!isPoll || (await ask()).metadata._total !== known || failure) {
           void file.silentRefreshList({ listType, fid })
         }

@@ -118,7 +118,10 @@ interface RemovedRows {
   readonly selectedRowKeys: readonly string[]
 }
 
-/** The fields of a list that screens may change. Only loading a list changes `place` and `request`. */
+/**
+ * The fields of a list that a screen may change. These are all fields except `place` and `request`, which change only
+ * when a list is loaded.
+ */
 export type ListChange = Partial<Omit<ListState, 'place' | 'request'>>
 
 type InList<Payload> = Payload & { readonly listType?: ListKey }
@@ -208,8 +211,8 @@ export const listReducers = {
       list,
       tagsMenu,
       recentUpdateFolders,
-      // Keep the selection if this is the first answer: the list has shown its rows from last time, and the user may
-      // have selected some of them.
+      // Until the first answer of the service arrives, a new window shows rows that were stored earlier. The user may
+      // already have selected some of these rows, so the first answer keeps the selection.
       selectedRowKeys: before.firstFetched ? [] : selectedRowKeys,
       editingRowKey,
     })
@@ -260,8 +263,8 @@ export const listReducers = {
       ...before,
       list,
       total: Math.max(0, before.total - removed),
-      // After a removal, the service moves the following entries to earlier pages. So continue after the last page that
-      // is still full.
+      // When rows are removed, the service moves later entries up into earlier pages. So count only the pages that are
+      // still full. `loadNextPage` then loads the page after them again.
       page: Math.min(before.page, Math.floor(list.length / before.size)),
       selectedRowKeys: [],
       editingRowKey: gone.has(before.editingRowKey) ? '' : before.editingRowKey,

@@ -238,7 +238,7 @@ it('loads the next files after all loaded ones were deleted', async () => {
   expect(all()).toMatchObject({ total: 150, hasMore: true })
 })
 
-it('shows files that have meanwhile moved to an earlier page', async () => {
+it('shows a file at the top of the list if it moved there after the first page was loaded', async () => {
   await open('a')
   drive['a']!.unshift(drive['a']!.pop()!)
   await store.dispatch.file.loadNextPage()
@@ -371,7 +371,7 @@ it('removes the error of a folder when it has loaded at a later attempt, even if
   expect(all().error).toBeUndefined()
 })
 
-it('shows a file at the top of its folder, and only there, if the user has asked where it is', async () => {
+it('shows a file at the top of its folder, not at its usual place, if the user has asked where the file is', async () => {
   const { file } = store.dispatch
   const item = drive['a']![180]!
   file.changeLocationAnchorInfo({ fid: item.fid, item })

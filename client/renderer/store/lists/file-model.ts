@@ -23,8 +23,8 @@ export interface Load {
   readonly request: number
   readonly question: Question
   /**
-   * Sends the request for the page to the service. If the user loads the same list again before the answer arrives, the
-   * request is sent once more, and the first answer is shown.
+   * Requests the page from the service. If the user loads the same list again before an answer has arrived, this
+   * function is called again. The list then shows whichever answer arrives first.
    */
   ask(): void
   /** Resolves to true if the list now shows the loaded page. */

@@ -3,7 +3,10 @@ import type { PageMetadata, PageRequest } from '../../api/files.ts'
 import type { ListKey } from './file-model-state.ts'
 import type { ListState } from './list-state.ts'
 
-/** The request for a list. All pages of the list are answers to the same request. */
+/**
+ * The parameters with which a list is requested from the service. They are the same for all pages of the list. Only the
+ * page number differs.
+ */
 export interface Question {
   readonly listType: ListKey
   readonly sort: readonly string[]

@@ -41,8 +41,8 @@ export function parseListPath(path: string): { type: string; fid: string } {
 }
 
 /**
- * The type of the list at an address. For transfers, this is the open tab. An address without a list counts as the
- * whole drive.
+ * Returns the type of the list that an address shows, such as "doc". For an address of the transfer screens, returns
+ * the open tab, such as "upload". For an address that shows no list, returns "all".
  */
 export function listTypeFromPath(path: string): string {
   if (path.startsWith(TRANSPORT_ROUTE)) return segmentsOf(path)[1] ?? ''

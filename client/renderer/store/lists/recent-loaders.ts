@@ -51,7 +51,10 @@ function timeOfRecord(recordId: string): number {
 
 export const ALL_TAGS = 'all'
 
-/** The tabs above a series. If the service has no tags for the series, they group the videos by their length. */
+/**
+ * Returns the tabs above the videos of a series. The first tab shows all videos. Each other tab shows only the videos
+ * with a certain tag or, if the service has no tags for the series, the videos of a certain length.
+ */
 function buildSeriesTagsMenu(tags: readonly SeriesTag[] = []) {
   const own = tags.map(({ name, tag_id }) => ({ name, key: tag_id }))
   const lengths = ['0-5分钟', '6-10分钟', '11-30分钟', '31-60分钟', '1小时以上']

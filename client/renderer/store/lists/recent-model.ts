@@ -150,8 +150,8 @@ export const recentModel = defineModel({
       },
 
       /**
-       * Loads a page of series. The first page replaces the series that are shown, each further page is added to them.
-       * Never rejects.
+       * Loads a page of the user's list of video series. The first page replaces the list on the screen, and each
+       * further page is added at the end. Never rejects: after a failure the list stays as it was.
        */
       async loadRecentSeriesList(page = 1): Promise<void> {
         const asked = ++seriesAsked

@@ -22,7 +22,10 @@ import { closeTransfers, openTransfers } from './transfer-link.ts'
 import type { TransferPreview } from './upload-model.ts'
 
 interface DownloadState extends TransferListState {
-  /** How much fast traffic the user has, and how much of it is used. Only for users with such a limit. */
+  /**
+   * How much data the user may download at high speed, and how much of this amount is used up. Only for users with such
+   * a limit.
+   */
   readonly downloadFlow?: DownloadFlow
   readonly downloadFlowSwitch: boolean
   readonly privilegeABTest?: ResourceItem
@@ -76,7 +79,10 @@ export const downloadModel = defineModel({
     const { downloadTask } = store.dispatch
     const model = () => store.getState().downloadTask
 
-    /** Opens one of the dialogs about high-speed traffic, but only once in each period for the same user. */
+    /**
+     * Opens a dialog about the amount of data that the user may download at high speed. The service grants a new amount
+     * for each period, and the user sees each dialog only once in a period.
+     */
     function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
       const cycle = flow.cycle_flag ?? ''
       const place = key + store.getState().user.uid

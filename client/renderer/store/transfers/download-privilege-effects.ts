@@ -112,7 +112,7 @@ export function privilegeEffects(store: Store) {
           downloadTask.updateFastDownloadPrivilege({ fastDLQuota, member_type: memberType() })
         }
       } catch (error: any) {
-        // If the report fails, the quota on the screen stays as the service last stated it.
+        // After a failed request, the screen still shows the quota of fast downloads that the service sent last.
         console.error('quota/dlt/report请求异常', error)
         rendererTracker.reportJSError(new Error('quota/dlt/report请求异常'), {
           c1: `异常码:${error?.code}`,

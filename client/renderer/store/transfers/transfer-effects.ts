@@ -51,13 +51,19 @@ interface RemoveRequest {
   readonly fromTab?: TransferTab
 }
 
-/** A request to remove all tasks of a tab. With `folder`, only files of the folder task with this id are removed. */
+/**
+ * A request to remove all tasks from a tab. If `folder` is the id of a folder's task, only the tasks for the files in
+ * that folder are removed.
+ */
 interface RemoveAllRequest {
   readonly from: TransferTab
   readonly folder?: string
 }
 
-/** The user's actions on tasks. "All" means all tasks on the screen. While a folder is open, these are its files. */
+/**
+ * What the user can do in the list of uploads or downloads. While a folder is open, `pause` and `resume` apply only to
+ * the files in this folder.
+ */
 export function transferEffects(kind: TransferKind, store: Store) {
   const name = kind === 'upload' ? 'uploadTask' : 'downloadTask'
   const model = () => store.getState()[name]
@@ -114,8 +120,8 @@ const ask: typeof askEngine = async (name, request) => {
   } catch (error: any) {
     console.error(`[transfers] ${name}`, error)
     toast.error(error?.tips || '操作失败，请稍后重试')
-    // Return `true`. After `false`, callers would show a second message: that only one folder can be transferred at a
-    // time.
+    // Return `true`, although the command has failed. After `false`, the caller would show a second message, which says
+    // that only one folder can be transferred at a time.
     return true as never
   }
 }

@@ -37,8 +37,8 @@ export function provideTransferNotices(showNotice: ShowNotice): void {
 abstract class TaskNotifier {
   readonly disAllowNoticeTaskStatusList: readonly ETaskStatus[] = [...WORKING_STATUSES, ETaskStatus.PAUSE]
   /**
-   * Only the first finished file is kept, and all are counted. The notice about them waits as long as a transfer is
-   * paused, and a hundred thousand files may finish meanwhile. Keeping them all would take too much memory.
+   * The first finished transfer. Later transfers are only counted, since the records of a hundred thousand transfers
+   * would take too much memory.
    */
   private first: TaskRecord | undefined
   private count = 0
@@ -133,8 +133,8 @@ export function showFailures(store: Store, tasks: readonly TaskRecord[]): void {
     showFailure(isSpeedup ? NotificationType.speedupDownloadError : NotificationType.downloadError, download)
   }
   for (const code of new Set(uploads.map(codeOf))) promptUploadQuotaPurchase(code)
-  // If a file is too large, the user has already seen an offer that says so, and needs no notice. Users with the
-  // highest membership get no offer, so show them the notice.
+  // If a file is too large, the user has already seen a message about it and an offer to buy a better membership. Users
+  // with the highest membership see neither, so only they need a desktop notification about the file.
   const { isZVip } = store.getState().user.userInfo
   const upload = uploads.find(task => isZVip || codeOf(task) !== EUploadErrorCode.UPLOAD_FILE_TOO_LARGE)
   if (upload) showFailure(NotificationType.uploadError, upload)

@@ -28,7 +28,7 @@ let done: [what: string, with_?: any][]
 let stored: Map<string, string>
 
 beforeEach(() => {
-  // After loading the account, the client can't load it again for a second. End this pause after the previous test.
+  // The client requests the user's account at most once a second. Reset this limit before each test.
   getActLock('fetchUserInfoByNode').unlock()
   vi.useFakeTimers()
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})

@@ -30,7 +30,7 @@ beforeEach(() => {
   })
 })
 
-it('opens at most 20 tabs, and shows a message if the user has clicked for another one', async () => {
+it('opens at most 20 tabs, and shows a message if the user clicks a link that would open another tab', async () => {
   for (let tab = 0; tab < 20; tab++) dispatch.browser.open({ url: `https://a.example/${tab}` })
   const discard = vi.fn()
   const open = () => emit('newwindow', { url: 'https://bank.example/', hold: () => ({ discard }) })
@@ -44,7 +44,7 @@ it('opens at most 20 tabs, and shows a message if the user has clicked for anoth
   expect([loaded, tabs().length, siteTabs.size]).toEqual([[], 20, 20])
 })
 
-it('closes a tab that only started a download, but leaves the last tab open and takes the keyboard focus from it', async () => {
+it('closes a tab that only started a download; if no other tab is open, the tab stays but loses the keyboard focus', async () => {
   dispatch.browser.open({ url: 'https://a.example/a.csv' })
   emit('download', { url: 'https://a.example/a.csv' })
   expect([tabs().length, blur.mock.calls.length]).toEqual([1, 1])

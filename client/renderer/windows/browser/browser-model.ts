@@ -62,8 +62,9 @@ export const browserModel = defineModel({
           close: () => browser.close(id),
           closeIfDone() {
             const { tabs, selected } = getState().browser
-            // The last tab stays open, since the window may still show a message about the download. The tab itself is
-            // empty, so take the keyboard focus from it. Otherwise the window's own keys wouldn't work.
+            // This tab was opened for a download, and is empty. Closing the only tab would also close the window, which
+            // may still show a message about the download. So the tab stays open, but loses the keyboard focus:
+            // otherwise the window's keyboard shortcuts wouldn't work.
             if (tabs.length === 1 && !first.window) return siteTabs.get(id)?.element.blur()
             const opener = tabs.find(tab => tab.id === first.opener)
             if (opener && selected === id) browser.select(opener.id)

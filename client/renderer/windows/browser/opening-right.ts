@@ -11,8 +11,8 @@ const PATIENCE_MS = 1000
 export class OpeningRight {
   private left: 'own' | 'clicked' | undefined
   /**
-   * Continues the request that is waiting for a click. Only one may wait, since each waiting request already takes up a
-   * process for its new window.
+   * Set while the site wants to open a window, but must wait for a click of the user. Calling this function ends the
+   * wait. Only one window may wait at a time, since each waiting window already takes up a process.
    */
   private wake: (() => void) | undefined
 
@@ -30,9 +30,9 @@ export class OpeningRight {
   }
 
   /**
-   * Asks whether the site may open a window or link now. The result is "clicked" if the user has clicked in the site,
-   * and "own" if the site may open something without a click. If the site may open nothing, the result is undefined. If
-   * the option `clicked` is true, the site always needs a click.
+   * Finds out whether the site may open a window or link now. Returns "clicked" if the user has clicked in the site,
+   * "own" if the site may open one thing without a click, and undefined if the site may open nothing. With
+   * `clicked: true`, the site always needs a click.
    */
   async take({ clicked = false } = {}): Promise<'own' | 'clicked' | undefined> {
     const isEnough = () => this.left === 'clicked' || (this.left === 'own' && !clicked)

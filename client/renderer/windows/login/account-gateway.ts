@@ -39,9 +39,7 @@ export function signInPageQuery() {
 
 const http = createHttpClient(() => ({ ...signInPageQuery(), request_id: crypto.randomUUID() }))
 
-/**
- * The gateway refuses a request by an ordinary reply. This throws a failure instead, so that the client tries again.
- */
+/** Throws an error if the gateway's reply says that the request was refused. The client then tries again. */
 const send: HttpClient = async (options, attempt) => {
   const reply = await http(options, attempt)
   const { DONE, WAITING } = EGatewayStatus

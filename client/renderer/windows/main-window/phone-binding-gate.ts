@@ -49,7 +49,8 @@ export function usePhoneBindingGate(): void {
   useEffect(() => {
     if (phoneVerified !== false) return
     holdUntilBound()
-    // Ask the service again, since the user may have bound the number on the phone meanwhile.
+    // Whenever the user returns to this window, ask the service whether a phone number is bound to the account by now.
+    // The user may have used another device to bind a phone number.
     const look = () => void dispatch.user.fetchMemberInfo()
     addEventListener('focus', look)
     return () => {

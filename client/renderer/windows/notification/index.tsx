@@ -3,6 +3,6 @@ import { startPage } from '../../foundation/start-page.ts'
 import '../../look/base.ts'
 import { NotificationWindow } from './notification-window.tsx'
 
-// Does without Ant Design and the store, so that the notice opens faster.
+// This page uses neither Ant Design nor the store with the client's state, so that desktop notifications open faster.
 startPage()
 createRoot(document.getElementById('root')!).render(<NotificationWindow />)

@@ -24,7 +24,7 @@ const initial: AppState = {
 type CloseReason = 'manual' | 'save-succ' | 'download-done' | 'unlogin'
 
 /**
- * Returns the service's name for the way in which the client got this link or torrent, for example from the clipboard.
+ * Returns the number that tells the service where the client got this link or torrent, for example from the clipboard.
  */
 function parseModeOf(source: AppSource): ESaveEntry {
   switch (source) {
@@ -84,7 +84,10 @@ export const appModel = defineModel({
       dispatch.app.detectDeadLinkAfterParse(url)
     },
 
-    /** Asks the main window to find out later what the link leads to. This window may be closed by then. */
+    /**
+     * Asks the main window to check what the link leads to. The small window that shows the link may be closed before
+     * the check ends.
+     */
     detectDeadLinkAfterParse(download_url: string): void {
       if (!isHttp(download_url)) return
       const { parseMode, predictResult } = getState().cloud

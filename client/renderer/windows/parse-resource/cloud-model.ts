@@ -97,7 +97,7 @@ export const cloudModel = defineModel({
           parse_mode: parseMode,
         })
       }
-      // The service would have to save a web link to learn its size. So this computer asks the site for the size.
+      // Ask the website how large the linked file is. The drive service would know the size only after saving the file.
       const title = getLinkTitle(url)
       const size = await bridge.invoke('resource.getSize', url)
       const file = { file_no: 0, file_name: title, size, path: url, format_type: getFileTypeKeyByName(title) }

@@ -9,7 +9,10 @@ import { monitorTask } from './reports.ts'
 import { isFromNewTask } from './resource.ts'
 import { dispatch, store, useSelector } from './store.ts'
 
-/** Loaded later, since it brings Ant Design, which would keep the window blank for half a second. */
+/**
+ * The view with the list of files is loaded after the window has opened, since this view needs Ant Design. Loading Ant
+ * Design first would keep the window blank for half a second.
+ */
 const loadReadyView = () => import('./ready-view.tsx')
 const ReadyView = lazy(async () => ({ default: (await loadReadyView()).ReadyView }))
 

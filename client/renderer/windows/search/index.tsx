@@ -5,7 +5,7 @@ import { writeAssociationConfig } from '../../foundation/search-history.ts'
 import { SearchPage } from './search-page.tsx'
 import { store } from './store.ts'
 
-// Does without Ant Design, so that the panel opens at once.
+// This page doesn't use Ant Design, so that the search panel opens at once.
 startPage()
 // Each time the client starts, the search begins with the drive, even if the user has last searched the web.
 void store.dispatch.user.follow().then(() => writeAssociationConfig({ activeType: 'file' }))

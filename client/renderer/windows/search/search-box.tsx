@@ -57,8 +57,8 @@ export function SearchBox(props: OverlayPanels['search']) {
   const typed = isBrowser && text === opened ? '' : text
   const input = useRef<HTMLInputElement>(null)
   /**
-   * A text for which the user pressed Enter before the drive had answered. The search waits until it is known whether a
-   * file has this name.
+   * Holds the typed text if the user presses Enter while the client is still checking whether a file in the drive has
+   * this name. The search starts after this check.
    */
   const [early, setEarly] = useState('')
 

@@ -46,8 +46,8 @@ export interface BackupHost {
   readonly fileLimitTip: string
   readonly highLoad: boolean
   /**
-   * The error while the client can't store its progress, for example on a full disk. During this time, no new upload
-   * may begin.
+   * Set while the client can't store the progress of backups, for example because the disk is full. During this time,
+   * no new upload begins.
    */
   readonly storageTrouble: BizError | undefined
   /**
@@ -63,7 +63,7 @@ export interface BackupHost {
 const FIRST_WAIT_MS = 1000
 const MOST_WAIT_MS = 5000
 const MOST_NAMED = 5
-/** The user isn't notified of a disk that is away for a shorter time. */
+/** If a backed-up folder is missing for less than this time, the user isn't notified. */
 const QUIET_ABSENCE_MS = 5000
 
 /**

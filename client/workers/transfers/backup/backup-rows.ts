@@ -33,9 +33,8 @@ interface RowsOutcome {
 }
 
 /**
- * Gives access to the rows of this user's backups, which are stored in the thread of the user's database. Requests wait
- * until there is a connection. Requests without an answer are repeated over the next connection, so each may arrive
- * twice.
+ * Reads and writes the rows of the user's backups in the database, which runs in another thread. If the connection to
+ * that thread is lost, unanswered requests are sent again over the next connection. So a request may arrive twice.
  */
 export class BackupRows {
   private port: MessagePort | undefined
@@ -201,8 +200,8 @@ export class BackupRows {
   }
 
   /**
-   * Reports the outcome of a request. Successful writes are reported only now and then, since there are many in a
-   * second while files are uploaded.
+   * Reports whether a request to the database has succeeded. Rows are written many times a second while files are
+   * uploaded, so only a few of the successful write requests are reported.
    */
   private report({ request, askedAt }: Question, { error, count = 0 }: RowsOutcome): void {
     const { method } = request.parameters

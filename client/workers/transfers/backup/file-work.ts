@@ -275,8 +275,8 @@ export class FileWork implements BackupOwner {
       const { size, mtimeMs, ctimeMs, birthtimeMs, ino } = state
       this.ledger.restless.add({ key, size, mtimeMs, ctimeMs, birthtimeMs, ino })
     } catch {
-      // A file that can't be read counts as missing. But if it was removed from `restless` during this check, it has
-      // already been handled elsewhere.
+      // A file that can't be read is treated as missing. But if the file is no longer in the list `restless`, other
+      // code has already handled the file during this check.
       if (this.ledger.restless.has(key)) this.miss(file)
     }
     this.folder.touch()

@@ -91,7 +91,7 @@ export class BackupSchedule {
   }
 }
 
-/** Describes when a backup runs, in the fields of analytics records. */
+/** Describes the schedule of a backup as an object. The fields of this object are copied into analytics records. */
 export function describeTiming(
   backupMode: EBackupMode,
   { intervalSpec, dailyStartSpec, dailyEndSpec }: BackupOptimize,

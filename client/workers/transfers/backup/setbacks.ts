@@ -37,8 +37,8 @@ export class Setbacks {
   private spaceTimer: ReturnType<typeof setTimeout> | undefined
   private spaceWait = 0
   /**
-   * How long the client waited when the drive was full the last time. The next wait is longer. The upload of a small
-   * file doesn't reset this time, since the next big file may be refused again.
+   * How long the client waited the last time that the drive was full. The next wait is longer. An upload that succeeds
+   * doesn't reset this value: the drive may have room for a small file, but not for the next big one.
    */
   private lastSpaceWait = 0
 

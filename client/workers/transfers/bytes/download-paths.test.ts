@@ -24,7 +24,7 @@ it.each([
   },
   { why: 'is valid if it has no expiry time', link: 'https://a.test/f', expired: false },
   { why: 'counts as expired if it is empty', link: '', expired: true },
-])('a download link $why', ({ link, margin, expired }) => {
+])('finds out whether a download link has expired: the link $why', ({ link, margin, expired }) => {
   expect(checkDownloadUrlExpired(link, margin, now)).toBe(expired)
 })
 

@@ -44,8 +44,8 @@ export function geneProbePath(path: string): string {
 }
 
 /**
- * Deletes a task's unfinished file, and the empty file that reserves its name. Call this when the attempt is closed.
- * False if the file could not be deleted.
+ * Deletes the temporary file of an unfinished download, and the empty file that reserves the final name. Call this
+ * function only when the download has closed its files. Returns false if the temporary file could not be deleted.
  */
 export async function removeTempSavePath(
   path: string,
@@ -64,8 +64,9 @@ export async function removeTempSavePath(
 }
 
 /**
- * A downloaded file counts as unchanged if it was last written at most this long after the end of its download. Small
- * files may differ by a second, and some disks store times in steps of two seconds.
+ * If the modification time of a file is later than the end of its download by more than this value, the file counts as
+ * changed. Smaller differences prove nothing: the client may set the modification time of a small file up to a second
+ * too late, and some disks store times in steps of two seconds.
  */
 const TIME_MARGIN_MS = 3000
 

@@ -237,9 +237,9 @@ export class DownloadStarter {
       return { fileSize, version: '' }
     }
     if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
-    // The error says that the file has changed, but it may come from a proxy. So the client requests a new link, with
-    // which the drive also sends the file's size. If the server's file has another size than that, a new download can't
-    // succeed.
+    // The error says that the file in the drive has changed, but a proxy may have sent this error. So the client asks
+    // the drive for a new download link and for the file's size. If the server behind this link states another size, a
+    // new download would fail, too.
     this.url = ''
     const remote = await this.probe()
     if (remote.fileSize !== (this.statedSize ?? remote.fileSize)) return undefined

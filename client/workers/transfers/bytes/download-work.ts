@@ -117,8 +117,8 @@ async function fetchIntoFolder(
     return from < fileSize ? receive(file, paths, order, work) : { received: 0, fileSize, version }
   })
   if (secondName) return { ...state, path: secondName }
-  // The file's time contains a number that stands for the task. If the client is killed before it has stored the file's
-  // name, the next start finds the file by this number.
+  // The microseconds of the file's modification time are set to a number that is computed from the task's id. If the
+  // client is killed before it has stored the file's name, it recognises the file by this number after the next start.
   setTime(tempPath, Math.floor(Date.now() / 1000) + (port.isSimple ? 0 : (mark + 0.5) / 1e6))
   return { ...state, path: finalPath ? null : await moveByLink(port, order) }
 }
@@ -347,9 +347,9 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /**
- * Creates an empty temporary file for a download. `needed` is the number of bytes that the download has already stored
- * in an earlier temporary file. If it isn't 0, the earlier file is gone, so this function throws, and the download
- * starts again.
+ * Called when the temporary file of a download doesn't exist. `needed` is the number of bytes that the file should
+ * already contain. If this number is 0, creates the file. Otherwise the file was lost, so this function throws an
+ * error, and the download starts again from the beginning.
  */
 async function create(port: FilePort, order: Place, needed: number): Promise<PortFile> {
   if (needed > 0) throw lost(order.tempPath)

@@ -40,7 +40,10 @@ const MIB = 1024 ** 2
 const SMALL = 3 * MIB
 const BIG = 21 * MIB + 5
 
-/** A fault that a test adds to the service. Returns true if the fault has answered the request itself. */
+/**
+ * A function that simulates a fault of the test server. If it returns true, it has answered the request itself, and the
+ * server sends no other answer.
+ */
 type Trouble = (from: number, to: number, response: ServerResponse) => boolean
 
 /**
@@ -235,7 +238,7 @@ it('downloads the bytes again that were lost in a power cut', async () => {
   expect(service.ranges.filter(range => Number(/\d+/.exec(range)![0]) < settled.beginPos)).toEqual([])
 })
 
-it('does not count bytes as safely stored just because the clock was set forward', () => {
+it('counts bytes as safely stored only some time after they were written, even if the clock is set forward', () => {
   const partition = new PartitionDownload(BIG)
   partition.finishPart(partition.nextPart()!)
   partition.serialize()
@@ -381,10 +384,10 @@ describe('downloading to a disk without hard links', () => {
     { when: 'before the file had its final name', leave: () => {} },
     { when: 'after it had reserved the final name', leave: (path: string) => writeFileSync(path, '') },
     {
-      when: 'right after the last step',
+      when: 'right after the file had got its final name',
       leave: (path: string, temp: string) => renameSync(temp, path),
     },
-  ])('gets the file only once, without a second download, when the client ended $when', async ({ leave }) => {
+  ])('does not download a complete file again if the client was killed $when', async ({ leave }) => {
     for (const { length } of sizes) {
       serve(length, `simple ${length}`)
       writeFileSync(join(folder, 'film.mp4'), '')

@@ -131,7 +131,10 @@ export class HashCache {
     return waiting.promise
   }
 
-  /** Hashes all parts again that lie between the nearest known state and this part. */
+  /**
+   * Computes the intermediate result of the SHA-1 at the start of the part `partNumber`. Begins at the nearest earlier
+   * part whose intermediate result is known, and hashes the file from there.
+   */
   private async fill(partNumber: number): Promise<string> {
     let nearest = 1
     for (const [partNum, { sha1H }] of this.states) {

@@ -1,7 +1,7 @@
 /**
- * Works on the items in order, on at most `limit` of them at the same time. `worker` is called for an item before its
- * turn, so that it can prepare the work. Then it must wait for the promise `gate`, which resolves when it is the item's
- * turn. After a failure, no further item starts.
+ * Processes the items in their order, at most `limit` of them at the same time. `worker` is called early for each item,
+ * so that it can prepare the work. Before the work itself, `worker` must wait for the promise `gate`. This promise
+ * resolves when fewer than `limit` other items are being processed. After a failure, no further item starts.
  */
 export async function runWithLookAhead<T>(
   items: readonly T[],

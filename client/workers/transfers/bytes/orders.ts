@@ -54,8 +54,8 @@ export interface ByteOrders {
   request: { args: HttpPortRequest; event: never; result: HttpPortResponse }
   hashFile: { args: LocalFile; event: never; result: FileHashes }
   /**
-   * If `within` is given, the path must not lead out of this folder through a link. Otherwise the order fails with
-   * `LEADS_OUT`.
+   * Returns the size and the times of a file or folder. Fails with the error code `LEADS_OUT` if a symbolic link in
+   * `path` leads out of the folder `within`.
    */
   lookAt: { args: { path: string; within: string | undefined }; event: never; result: FileLook }
   readShotTime: { args: { path: string }; event: never; result: number | undefined }

@@ -29,8 +29,9 @@ const CONTEXTS = {
   md5: { names: ['MD5_Init', 'MD5_Update', 'MD5_Final'], words: 16 },
 } as const
 /**
- * Size of a hash's state in the memory of Node.js: words, length in bits, an unfinished block, and the length of this
- * block.
+ * The number of bytes that Node.js needs for an unfinished SHA-1: 20 for the intermediate result, 8 for the number of
+ * bits hashed so far, 64 for an incomplete block, and 4 for the length of this block. An unfinished MD5 needs fewer
+ * bytes.
  */
 const CONTEXT_BYTES = 20 + 8 + 64 + 4
 

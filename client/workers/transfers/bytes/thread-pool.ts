@@ -33,8 +33,8 @@ interface PoolOptions<Name> {
    */
   readonly heavy?: readonly Name[]
   /**
-   * Orders that read or write a whole file. They take long only if the file is big, so an order for a small file is
-   * treated as a short one.
+   * The kinds of work that read or write a whole file, for example hashing a file. Such work takes long only if the
+   * file is big. Work on a small file is treated as short work.
    */
   readonly wholeFile?: readonly Name[]
   /**
@@ -45,7 +45,8 @@ interface PoolOptions<Name> {
 }
 
 /**
- * How many short orders one thread gets before another thread is used. Waking a thread takes longer than a short order.
+ * A thread gets at most this many short pieces of work at the same time. Another thread is used only after that, since
+ * waking a thread takes longer than a short piece of work.
  */
 const MOST_LIGHT_ORDERS = 100
 /**

@@ -134,7 +134,7 @@ export interface FolderEntry {
   readonly look?: FileLook
   /** The kind of the entry, according to the folder's listing. */
   readonly isFolder: boolean
-  /** True for a link that leads out of the folder. */
+  /** True for a symbolic link whose target lies outside the uploaded folder. */
   readonly leadsOut: boolean
 }
 
@@ -208,8 +208,8 @@ interface DownloadProgress {
   /** How much of the file is complete without a gap, from 0 to 1. */
   readonly progress: number
   /**
-   * Several parts of a file are downloaded at the same time, so there may be gaps between the bytes on the disk. This
-   * is the share of the file that has arrived behind the first gap, from 0 to 1.
+   * How much of the file has arrived in addition to `progress`, from 0 to 1. Several parts of the file are downloaded
+   * at the same time, so a later part may be complete before an earlier one.
    */
   readonly weakProgress: number
   readonly checkpoint: DownloadCheckpoint

@@ -92,8 +92,8 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
     signal,
   })
   const task_id = data?.task_id
-  // The service lists the folder in a task. Without the task's id, the client could never find out when the list is
-  // complete.
+  // To list the folder, the service starts a background task, and answers with the task's id. Without this id, the
+  // client could never find out when the list is complete.
   if (!task_id) throw new BizError({ code: 'UNEXPECT_RES', where: path, tips: '获取文件失败' })
   const gap = gapOf(metadata?.tq_gap, 500)
   for (let index = 0; ; index++) {

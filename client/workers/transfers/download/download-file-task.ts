@@ -284,8 +284,9 @@ export class DownloadFileTask extends FileTask {
                 await this.save()
               },
               onFinalPath: async path => {
-                // An aborted task must not store this path any more. So stop the download here, before it moves the
-                // file to a path that the client would not know after a restart.
+                // The file is moved to its final path only after this path was stored. Otherwise the client could not
+                // find the file after a restart. An aborted task must not store anything any more, so its download
+                // stops here.
                 signal.throwIfAborted()
                 this.finalPath = path
                 await this.save()

@@ -55,8 +55,8 @@ export function isListedSite(url: string, patterns: readonly string[] = []): boo
 }
 
 /**
- * What analytics call the files that were found on a web page. The first name that fits all these files is used. If
- * none does, they are called "mixed".
+ * The names that analytics use for kinds of files. If a web page offers several files, analytics get the first name in
+ * this list that fits all of them, or else "mixed".
  */
 const SORTS: readonly (readonly [name: string, isOfIt: (find: Find) => boolean])[] = [
   ['video', ({ kind }) => kind === 'video'],

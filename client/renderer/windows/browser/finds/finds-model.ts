@@ -116,8 +116,8 @@ export const findsModel = defineModel({
     function offer(name: 'openPay' | 'openCapacity', entry: string, reason: string, askedAt: number): void {
       const isFresh = askedAt > lastOffer && Date.now() - lastOffer > OFFER_MS
       lastOffer = Date.now()
-      // The main window opens the offer to buy a membership or more space, and may then cover this window. So it also
-      // shows this window's error message.
+      // The main window opens the payment dialog, and may then hide the error message in this window. So pass the
+      // message as `reason`, and the main window will show the same text.
       if (isFresh) bridge.biz.evokeMainWin({ name, entry, reason })
     }
 

@@ -58,7 +58,7 @@ function setUp() {
   return { sniffer, shown, troubles, links, play }
 }
 
-it('lists the playlist of a film once, instead of links that work only inside the page', () => {
+it('lists a film only once, with the link to its playlist instead of "blob:" links, which work only inside the web page', () => {
   const { sniffer, shown, links } = setUp()
   links(video('blob:https://site.example/1'))
   expect(shown).toEqual([])

@@ -45,9 +45,9 @@ let isScheduled = false
 let askedFor = ''
 
 /**
- * Announces the activities that the service has sent, by desktop notices and by a dialog. Notices are scheduled only
- * the first time that there are any. The dialog shows a single activity: the last one that has a picture for it and
- * that this user may see.
+ * Shows the service's promotions in desktop notifications and in a dialog. The notifications are scheduled only once:
+ * when the first promotions arrive. The dialog shows a single promotion: the last one that has a picture and that this
+ * user may see.
  */
 function follow(state: RootState): void {
   const notices = isScheduled ? [] : activitiesOf(state, ACTIVITY_NOTIFY)

@@ -13,7 +13,7 @@ import { hasPicture } from './has-picture.ts'
 const TURN_MS = 3000
 let isReported = false
 
-/** Shows activities beside the lists. If there are several, they take turns. */
+/** Shows promotions beside the file lists, one at a time and each for a few seconds. */
 export function OperateCards() {
   const user = useSelector(state => state.user)
   const all = useMemo(() => activitiesOf({ user }, ACTIVITY_LEFT_LIST), [user])

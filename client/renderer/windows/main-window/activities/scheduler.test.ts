@@ -48,7 +48,7 @@ it.each([
   },
 )
 
-it('does not show a notice at once if it is due later than a timer can count', async () => {
+it('does not show a desktop notification too early if it is due in 30 days, which is longer than a timer can run', async () => {
   scheduler.sendActivityNotify([activity('a', { first_time: 60 * 24 * 30 })])
   await pass(60)
   expect(shown).toEqual([])

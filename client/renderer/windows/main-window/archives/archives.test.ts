@@ -144,7 +144,7 @@ it.each([
   { code: 14013, text: '父目录文件不存在，请重试' },
   { code: 32003, text: '网盘空间不足，请清理文件后重试' },
   { code: 32020, text: '免费云解压次数已用完，请下载后本地打开' },
-])('keeps the selected files if the service refuses with code $code', async ({ code, text }) => {
+])('leaves the files selected if the service refuses to unpack them: code $code', async ({ code, text }) => {
   await store.dispatch.unzip.create(NOVEL)
   store.dispatch.unzip.changeSelectedRowKeys([1])
   service['unarchive'] = () => refusal(code)

@@ -53,8 +53,8 @@ export class PasswordAsker {
           return { answer: await step(typed), password: typed }
         } catch (error: any) {
           if (!isPasswordCode(error?.code)) throw error
-          // There is only one prompt. If another request has taken it over since this request asked, the user can't
-          // answer this request any more, so it ends.
+          // All requests share one password dialog. If another request is using the dialog by now, the user can't enter
+          // a password for this request any more, so give up.
           const isReplaced = hasAsked && this.asking !== own
           if (!isWanted() || isReplaced) return undefined
           hasAsked = true

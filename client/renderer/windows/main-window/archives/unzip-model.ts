@@ -232,7 +232,7 @@ export const unzipModel = defineModel({
           const reply = await unlocked(opening, pwd =>
             unarchive({ fid: file.fid, pwd, to_pdir_fid: target.fid, ...chosen }),
           )
-          // Follow the task even if another archive is open by now, since the service has begun it.
+          // The service has begun to unpack the archive. Show the progress even if the user has opened another archive.
           if (reply) unzipTask.follow({ file, target, reply })
           if (reply && opening === current) unzip.close()
         } catch (error: any) {

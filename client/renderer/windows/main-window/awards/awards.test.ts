@@ -91,7 +91,7 @@ it('does not show an award to a user who has left the file lists meanwhile', asy
   expect([takes(), opened]).toEqual([1, []])
 })
 
-it('loads the activity even if the first request fails', async () => {
+it('loads the details of a promotion even if the first request fails', async () => {
   const detail = vi.fn(async () => upload(0))
   detail.mockRejectedValueOnce(Object.assign(new Error('lost'), { code: 'ECONNRESET' }))
   answers = { 'distribute/pc/upload/act/detail': detail }
@@ -137,7 +137,7 @@ it('claims no award for a user who has just signed out, and does not offer it to
   expect(store.getState().award.pc_upload_distribute.target_user).toBe(false)
 })
 
-it('shows a banner only on the pages that it is meant for, and the banner of an activity only to its target users', () => {
+it('shows each banner on the pages that the service has chosen, and hides promotions from users who cannot take part', () => {
   const button = (click_type: string) => ({ text: '去看看', click_type })
   const isShown = (banner: object, isTarget = false) =>
     isBannerForPage({ text: 't', pages: ['list_img'], ...banner }, '/list/img', isTarget)

@@ -3,7 +3,10 @@ import { defineDialog } from '../../../modals/dialog.ts'
 
 const dialogs = () => import('./award-modals.tsx')
 
-/** The dialogs that announce free storage space. They open by their names, when no other dialog is open. */
+/**
+ * The two dialogs below tell users that they have received extra storage space. These dialogs wait until no other
+ * dialog is open.
+ */
 defineDialog(
   'award_login',
   later(async () => (await dialogs()).LoginAwardModal),

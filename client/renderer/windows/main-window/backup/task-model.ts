@@ -56,7 +56,7 @@ const initial: BackupTaskState = {
 interface CreateBackup {
   readonly dirPath: string
   readonly type?: EBackupType
-  /** Where the user has started the backup, for analytics. */
+  /** The button, menu or dialog with which the user has started the backup, for analytics. */
   readonly source?: string
   readonly shouldToast?: boolean
 }

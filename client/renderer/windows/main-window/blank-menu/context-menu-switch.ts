@@ -15,14 +15,15 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // A box inside the list has already handled this right click, so don't open the list's menu. When the list itself
-    // calls this function, without `isSkipNext`, the click is over. So the next click may open the menu again.
+    // A box inside the list, such as a row, has already handled this right click, so the list's menu stays closed. The
+    // list receives the click last, and calls this function without `isSkipNext`. From the next click on, the menu can
+    // open again.
     if (!isSkipNext) skipNext = false
     return
   }
   if (isSkipNext) {
     skipNext = true
-    // If the click was outside of all lists, no list receives it. So allow the menu again as soon as the click is over.
+    // If the click was outside of all lists, no list resets `skipNext`. This timer then does so, right after the click.
     // Otherwise the next right click on a list would open no menu.
     setTimeout(() => {
       skipNext = false

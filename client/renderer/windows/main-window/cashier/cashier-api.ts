@@ -39,8 +39,8 @@ export interface OrderStatus {
 }
 
 /**
- * Texts and pictures that the payment dialog shows at its top instead of the user's membership. They depend on where
- * the user has opened the payment dialog.
+ * Texts and pictures for the top of the payment dialog. They are shown only if the user has opened the dialog from one
+ * of the places in `entry`.
  */
 export interface HeaderConfig {
   readonly icon?: string
@@ -48,7 +48,7 @@ export interface HeaderConfig {
   readonly subtitle?: string
   readonly closeImg?: string
   readonly entry?: readonly string[]
-  /** The membership tiers for which this header was written; undefined for all tiers. */
+  /** The membership tiers for which these texts and pictures are meant. Undefined if they are meant for all tiers. */
   readonly vipTypes?: readonly string[]
 }
 
@@ -116,8 +116,8 @@ const HEADERS_KEY = 'PcCheckoutCounterHeaderConfig'
 const HEADER = { entry: [''], vipTypes: [''] } as const
 
 /**
- * Loads the texts and pictures for the top of the payment dialog. After a failure, returns undefined, and the stored
- * ones stay.
+ * Loads the texts and pictures for the top of the payment dialog. Returns undefined if that fails. The dialog then
+ * keeps the texts and pictures that it already has.
  */
 export async function getCustomHeaderConfig(): Promise<readonly HeaderConfig[] | undefined> {
   const { skelva, skelvaModuleKey } = getConfig()

@@ -86,8 +86,8 @@ export function setEnv(name = 'prod'): void {
 }
 
 /**
- * Remembers from where the user has opened the payment dialog. Analytics get the same name, or `logEntry` if it is
- * given.
+ * Stores the place from which the user has opened the payment dialog, for example "homepage". If `logEntry` is given,
+ * analytics get this value instead of `name`.
  */
 export function setEntry(name: string, logEntry = name): void {
   entry = name

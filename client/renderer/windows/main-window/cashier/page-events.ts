@@ -2,9 +2,9 @@ import { Emitter } from '#shared/emitter.ts'
 import type { CashierProduct } from './products.ts'
 
 export interface OpenRequest {
-  /** From where the payment dialog was opened. */
+  /** The place from which the payment dialog was opened, for example "homepage". */
   readonly entry: string
-  /** The part of the screen in which the user has clicked. `entry` names the screen. */
+  /** Names the button that the user has clicked, if several buttons have the same `entry`. */
   readonly entry_source?: string | undefined
   /** The name that analytics get instead of `entry`. */
   readonly logEntry?: string | undefined
@@ -36,7 +36,7 @@ interface Payloads {
   BIZ_INITED: { readonly used: number }
 }
 
-/** Messages between the parts of the payment dialog and the window around it. */
+/** Messages between the main window and the parts of the payment dialog. */
 export const pageEvents = new Emitter<Payloads>((error, name) => console.error('[cashier]', name, error))
 
 export const dispatchPageOpen = (request: OpenRequest) => pageEvents.emit('OPEN', { ...request })

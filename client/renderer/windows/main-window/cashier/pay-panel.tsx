@@ -17,7 +17,7 @@ interface LoadedCashier {
 }
 
 /**
- * Puts the payment dialog into the main window. The dialog's code is loaded when the user first wants to buy something.
+ * Puts the payment dialog into the main window. The dialog is loaded only when the user first wants to buy something.
  */
 export function PayPanel() {
   const [loaded, setLoaded] = useState<LoadedCashier>()
@@ -88,7 +88,7 @@ export function PayPanel() {
 }
 
 /**
- * Returns the options with which the payment dialog opens. Returns undefined if it should stay closed, for example
+ * Returns the options for opening the payment dialog. Returns undefined if the dialog should stay closed, for example
  * because the user already has the membership that they need.
  */
 function toOpenRequest({ entry, entry_source, hopeTab }: PayPanelRequest): OpenRequest | undefined {

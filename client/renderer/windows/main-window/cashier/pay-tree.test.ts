@@ -110,7 +110,7 @@ it('each choice has its own QR code, even if the answers arrive in another order
   expect(checks.map(({ about }) => about)).toEqual(['3', '2', '1'])
 })
 
-it('accepts a payment for a scanned code even if the user has chosen something else meanwhile', async () => {
+it('accepts the payment for an order even after the user has selected another offer', async () => {
   const { select, orders, checks, steps, code } = startShop()
   for (const [at, id] of ['a', 'b', 'c'].entries()) {
     select(id)
@@ -125,7 +125,7 @@ it('accepts a payment for a scanned code even if the user has chosen something e
   expect(steps).toEqual(['created a', 'created b', 'created c', 'paid b'])
 })
 
-it('replaces an expired order only while its code is on the screen', async () => {
+it('replaces an expired order only while the QR code of this order is on the screen', async () => {
   const { select, orders, checks, steps, code } = startShop()
   select('a')
   await orders[0]!.answer(order('1'))
@@ -158,7 +158,7 @@ it('accepts a payment at the old price if the price changes meanwhile', async ()
   expect(steps).toEqual(['created a', 'created a', 'paid a'])
 })
 
-it('reports a payment that is confirmed just after the payment window closes, but no longer checks newer orders', async () => {
+it('accepts a payment that is confirmed just after the payment dialog closes, but does not check for further payments', async () => {
   const { select, orders, checks, steps, tree } = startShop()
   select('a')
   await orders[0]!.answer(order('1'))
@@ -186,7 +186,7 @@ it('repeats a failed order once immediately, and again when the user selects the
   expect(steps).toEqual(['not yet created a', 'not created a', 'created a'])
 })
 
-it('removes the QR code of a failed payment, and still accepts payments for other scanned codes', async () => {
+it('removes the QR code of an order whose payment has failed, and still accepts payments for other orders', async () => {
   const { select, orders, checks, steps, code } = startShop()
   select('a')
   await orders[0]!.answer(order('a'))

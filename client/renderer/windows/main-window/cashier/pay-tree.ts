@@ -30,8 +30,8 @@ export class PayTree {
   }
 
   /**
-   * Call this when the screen shows no payment code. Orders whose code the user has already seen are still checked,
-   * since the user may pay them late.
+   * Call this when the payment dialog no longer shows a QR code. The client then creates no new orders, but keeps
+   * checking whether the user has paid for the existing orders.
    */
   leave(): void {
     for (const poller of this.pollers.values()) poller.leave()

@@ -60,7 +60,8 @@ export const productModel = defineModel({
         if (question < taken) return
         taken = question
         const known = getState().product
-        // Memberships and fast transfers have separate requests. If one fails, its former products stay.
+        // The products for the drive and for fast transfers are loaded by two separate requests. If one request fails,
+        // keep the products that this request returned last time.
         const driveProducts =
           drive.status === 'fulfilled'
             ? drive.value.productList

@@ -133,8 +133,8 @@ export const cloudTaskModel = defineModel({
     })
 
     /**
-     * Returns the tasks that have reached this status since the last answer. Leaves out old tasks that are new here
-     * only because a further page was loaded.
+     * Returns the tasks that have changed to this status since the service's last answer. Leaves out older tasks that
+     * the client has just loaded for the first time, since they may have had this status for a long time.
      */
     function newlyReached(
       tab: CloudTab,

@@ -9,7 +9,10 @@ import type { DialogProps } from '../../../modals/dialog.ts'
 import { useSelector } from '../../../store/index.ts'
 import './fast-quota-modal.css'
 
-/** Shows the service's page about the month's fast downloads. The page can only ask to open the payment dialog. */
+/**
+ * Shows a web page of the service that explains how many fast downloads the user has. From this page, the user can open
+ * the payment dialog.
+ */
 export function FastDownloadQuotaModal({ visible, close }: DialogProps) {
   const quota = useSelector(state => state.downloadTask.privilege.fastDLQuota)
   const { flowPagesUrl = '' } = envConfig

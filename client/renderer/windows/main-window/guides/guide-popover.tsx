@@ -12,8 +12,8 @@ import { dispatch, store, useSelector } from '../../../store/index.ts'
 import './guides.css'
 
 /**
- * The storage key under which this window counts how often the user has closed each guide. Guides for new users have
- * another key. As soon as the window contains such a guide, it uses that key for all guides.
+ * The storage key under which this window counts how often the user has closed each guide. As soon as the window
+ * contains a guide for new users, this key changes to `UID_NEWPEOPLE_GUIDE_STATE`.
  */
 let countKey = UID_GUIDE_STATE
 

@@ -55,8 +55,8 @@ export function ImageViewer({
   useFileRules()
   const root = useRef<HTMLDivElement>(null)
   /**
-   * The picture that the user sees; undefined after closing. Late answers compare it with their own picture, so that
-   * they don't close a viewer that was opened later.
+   * The picture that the user sees now. Undefined after the viewer has closed. After each request to the service, the
+   * viewer checks here whether the user is still looking at the same picture.
    */
   const latest = useRef<DriveFile | undefined>(record)
   const { file, address } = shown

@@ -154,8 +154,8 @@ export async function createNewFolder({ source = '' }: { readonly source?: strin
   const { editingRowKey } = store.getState().file.all
   if (editingRowKey) {
     isCreating = false
-    // Another file is being named, so create the folder afterwards. If that file is itself a new folder, the user
-    // doesn't need another one.
+    // The user is still editing a name in the list, so create the new folder when they have finished. If they are
+    // naming a folder that they have just created, don't create a second one.
     if (!unnamed.has(editingRowKey)) {
       dispatch.file.changeListFile({ listType: 'all', isAwaitCreateFolder: true })
     }

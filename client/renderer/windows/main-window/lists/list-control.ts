@@ -38,8 +38,7 @@ interface OperateOptions {
 
 /**
  * Carries out what the user does in one list, such as sorting, selecting and opening files. Each list and each folder
- * has an object of its own. Every call reads the current state from the store, so components needn't be drawn again
- * before they use this object. If the store already holds another list, `rows` is empty.
+ * has its own `ListControl`, which reads the current state from the store at every call.
  */
 export class ListControl {
   readonly description: ListDescription
@@ -102,7 +101,10 @@ export class ListControl {
     })
   }
 
-  /** The keys by which a row is selected. The row of a group has the keys of all files in the group. */
+  /**
+   * Returns the ids that `selectedRowKeys` contains while the row is selected. If the row stands for a group of files,
+   * these are the ids of all files in the group.
+   */
   private partsOf(record: DriveFile): readonly string[] {
     return this.description.partsOf?.(record) ?? [this.keyOf(record)]
   }
@@ -222,8 +224,9 @@ export class ListControl {
       const list = { listType: this.description.listType, fid: this.place }
       const isDone = await (hasMore ? dispatch.file.loadNextPage() : dispatch.file.settleList(list))
       if (this.choices !== choice || !this.state) return false
-      // If another device deletes or edits files meanwhile, some entries come twice and others never. Then all pages
-      // are loaded again. If that brings nothing new, the list is complete, although the service counts more files.
+      // If another device changes files while the client loads the pages of the list, some files can come twice and
+      // others not at all. The client then loads all pages again. If this second load brings no new files, the list is
+      // complete, even if the service reports a higher number of files.
       const { list: rows } = this.state
       const isShort = !this.state.hasMore && rows.length < this.state.total && rows !== state.list
       const isLost = hasMore
@@ -309,7 +312,7 @@ export class ListControl {
     if (isFolderAwaited) void createNewFolder({ source: 'upload_click' })
   }
 
-  // Commands
+  // Running commands on files
 
   readonly operationOf = (key: MenuCommand): Operation | undefined =>
     this.description.operations?.[key] ??

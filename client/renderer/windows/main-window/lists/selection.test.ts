@@ -64,7 +64,7 @@ it.each([
     extend: true,
     keys: 'bc',
   },
-])('the cursor $why', ({ before, step, extend, keys }) => {
+])('the keyboard cursor of a list $why', ({ before, step, extend, keys }) => {
   expect(moveCursor(rows, before, step, extend).keys.join('')).toBe(keys)
 })
 

@@ -84,7 +84,10 @@ const single = (rows: readonly DriveFile[]): RecentRow | undefined => {
 
 const isOpenable = (file: DriveFile) => canOpenFile(file) && !isHighRisk(file.risk_type)
 
-/** A record with more files can only be shared if all of them are loaded already. Loading them would take too long. */
+/**
+ * If an entry contains more files than this, the user can share the entry only when all its files are already loaded.
+ * Loading so many files first would take too long.
+ */
 const MOST_TO_SHARE = 100
 
 const isTooManyToShare = (row: DriveFile) => {

@@ -55,7 +55,7 @@ it.each([
     pwdid: 'x1',
     passcode: 'ab12',
   },
-])('reads $why', ({ text, pwdid, passcode }) => {
+])('gets the id and the passcode of a share from $why', ({ text, pwdid, passcode }) => {
   expect(parseShareLink(text)).toMatchObject({ pwdid, passcode })
 })
 

@@ -148,7 +148,7 @@ it('loads the selected files of all pages, even of pages that were never shown',
 it.each([
   { why: 'after the user has seen it', at: 'once' },
   { why: 'while it is loading', at: '3' },
-])('loads the present files if the owner changes the share $why', async ({ at }) => {
+])('if the owner changes the share $why, the client loads the new list of files', async ({ at }) => {
   const now = ['f119', ...names(119).slice(10)]
   await copy(link('a'))
   await store.dispatch.share.turnPage(2)

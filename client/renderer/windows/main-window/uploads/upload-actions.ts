@@ -9,8 +9,8 @@ export function uploadTargetOf(
 ): Pick<UploadTarget, 'pFid'> & { readonly isDefault: boolean } {
   const { type, fid } = parseListPath(pathname)
   const isSubList = type === EListType.RECENT_SUBTYPE
-  // The id at the end of the address can also belong to an entry or a series of the page of recent files. These aren't
-  // folders, so nothing can be uploaded into them.
+  // The address can end with the id of a folder, of a series of videos, or of a group of recent files. Only folders can
+  // receive uploads.
   const isFolder =
     type === EListType.ALL || (isSubList && getRecentSubRequest(pathname).subRequestType === 'folder')
   const pFid = (isFolder && fid) || '0'

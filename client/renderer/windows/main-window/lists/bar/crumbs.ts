@@ -17,8 +17,8 @@ export function crumbsOf(pathname: string): Crumb[] {
   const isDrive = type === EListType.ALL
   const root = { name: ROUTE_NAV_NAMES[`/${type}`] ?? type, path: start, ...(isDrive && { fid: '0' }) }
   const [kind = ''] = folders
-  // The address of an entry of the page of recent files doesn't contain a name, so the path shows the kind of its
-  // files, such as "视频". Folders inside the entry are left out of the path.
+  // When the user opens an entry in the list of recent files, the breadcrumbs show the kind of files in that entry,
+  // such as "视频". The address of the entry doesn't contain a name to show.
   if (type === EListType.RECENT && Object.hasOwn(FILE_TYPE_NAMES, kind)) {
     const name = FILE_TYPE_NAMES[kind as EFileTypeKey]
     return [root, { name, path: `${start}/${folders.slice(0, 2).join('/')}` }]

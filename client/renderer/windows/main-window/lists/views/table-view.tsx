@@ -17,8 +17,8 @@ const SPARE_ROWS = 6
 interface TableViewProps {
   readonly list: FileList
   /**
-   * Content to show above the rows, which scrolls together with them. It replaces the header with the titles of the
-   * columns.
+   * Content to show above the rows. This content scrolls together with the rows. If `lead` is given, the table doesn't
+   * show its usual header with the column titles.
    */
   readonly lead?: ReactNode
 }

@@ -12,7 +12,7 @@ it('a share that the service has packed is saved under the name of the zip file'
   expect([info!.size, others]).toEqual([undefined, []])
 })
 
-it('returns one download for each address, even if the list of shared files does not contain the file', () => {
+it('returns one entry for each download address, even for files that are missing from the list of shared files', () => {
   const infos = toDownloadInfos(
     share,
     [at('a.txt', 1), at('a.txt', 2), at('gone.txt', 3), at('', 4)],

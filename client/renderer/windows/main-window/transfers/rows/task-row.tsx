@@ -190,7 +190,7 @@ function speedUp(): void {
   openPayPanel({ entry: 'download_speed', entry_source: 'limit_num_dl_speed' })
 }
 
-/** Starts the user's trial of fast downloads if there is one, or else opens the payment dialog. */
+/** Starts a trial of fast downloads if the service offers one to this user. Otherwise opens the payment dialog. */
 function speedUpNow(): void {
   const { isShowEntry } = store.getState().downloadTask.privilege
   speedTrackers.taskSpeedUp({ speedup_trial_type: isShowEntry ? 'available' : 'no_chance' })

@@ -85,8 +85,8 @@ export function getTaskButtons(task: TaskRecord, isCompleteTab: boolean): readon
       { action: 'onRemove', className: 'task-op-trash', text: '删除' },
     ]
   }
-  // This folder is still being transferred. It stands in the list of finished tasks only for its finished files, so it
-  // has no buttons there.
+  // The list of finished tasks also contains folders that are only partly transferred. Such folders have no buttons in
+  // that list.
   if (isCompleteTab) return []
   switch (task.status) {
     case ETaskStatus.PAUSE:
