@@ -77,6 +77,21 @@ it('does not reopen the dialog that the user has just closed', async () => {
   await expect.poll(shown).toBe('c')
 })
 
+it('keeps the dialog closed if the service answers only after the user has closed it', async () => {
+  queue.add(sent(1, 'g', 'a'))
+  await expect.poll(shown).toBe('a')
+  const { promise, resolve } = Promise.withResolvers<void>()
+  answer = promise
+  queue.add(sent(2, 'other', 'b'))
+  await expect.poll(() => notices).toEqual([1, 1])
+  await new Promise(done => setTimeout(done, 10))
+  queue.end()
+  queue.release()
+  resolve()
+  await new Promise(done => setTimeout(done, 10))
+  expect(opened).toHaveLength(1)
+})
+
 it('ignores messages that cannot be read, and files that arrived more than an hour ago', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const heard = ['{broken', '5', 'null', '{"fid_list":null}'].map(data => parseMessage({ data }))

@@ -78,7 +78,9 @@ export class ReceivedFilesQueue {
     }
     this.shown = newestFirst([...this.shown, ...records])
     const receivingFile = await fetchFidListData(this.shown)
-    if (receivingFile.length === 0 || this.isClosing) return
+    // The user may have closed the dialog or signed out while the service prepared its answer.
+    const isOutdated = records.some(record => !this.shown.includes(record))
+    if (receivingFile.length === 0 || isOutdated) return
     const open_source = this.openSource
     if (!this.isReported)
       appQuenta.exposure('position_docfile_show', { c: 'function', d: 'position', open_source })

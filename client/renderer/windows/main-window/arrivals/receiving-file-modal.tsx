@@ -38,8 +38,7 @@ export function ReceivingFileModal({
   const [first] = receivingFile
   const isSingle = fileCount === 1
   /**
-   * The list of files at the moment when the user opened one of them. While the list stays the same, the image viewer
-   * covers this dialog. When new files arrive, the dialog comes to the front again.
+   * The list of files at the time when the user opened one. The image viewer covers this dialog until new files arrive.
    */
   const [seen, setSeen] = useState<readonly ReceivedFileEntry[]>()
 
