@@ -28,8 +28,8 @@ const SILENCE_IN_BODY_MS = 60_000
 const IDLE_MS = 4000
 
 /**
- * An HTTP client for the contents of files. It reuses a few buffers, and so needs less than half the processor time of
- * the usual HTTP client. It can only transfer data whose length is known beforehand.
+ * An HTTP client for the contents of files. It needs less than half the processor time of the usual HTTP client, but
+ * can only transfer data whose length is known beforehand.
  */
 export class ByteClient {
   private readonly parts: ClientParts
@@ -40,9 +40,8 @@ export class ByteClient {
   }
 
   /**
-   * Resolves with undefined if this client can't read the service's answer. Then the caller must use the usual HTTP
-   * client instead. The answer arrives in pieces that share the same memory, so the caller must have used one piece
-   * before it requests the next.
+   * Resolves with undefined if the request needs the usual HTTP client instead. A piece of the answer may be
+   * overwritten once the next piece is requested.
    */
   async stream({ url, method = 'GET', body, ...more }: ByteRequest): Promise<Answer | undefined> {
     const { headers, signal, cookies } = more

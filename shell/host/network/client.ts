@@ -27,8 +27,8 @@ const SILENCE_IN_BODY_MS = 60_000
  */
 const MOST_BYTES = 128 * 1024 * 1024
 /**
- * If the timer for an answer fires later than this, the machine was busy or asleep. The service then gets the whole
- * time for its answer once more.
+ * If the timer for an answer fires this many ms too late, the machine was busy or asleep. The service then gets the
+ * whole time for its answer once more.
  */
 const HELD_UP_MS = 500
 
@@ -176,8 +176,9 @@ export class Client implements HttpClient {
     const { removals } = cookies
     this.dispatch({ ...hop, headers }, exchange)
     const head = await exchange.head
-    const setCookies = [head.headers['set-cookie'] ?? []].flat()
-    if (withCookies && cookies.removals === removals) cookies.receive(url.href, setCookies)
+    const isAllowed = withCookies && cookies.removals === removals
+    const setCookies = isAllowed ? [head.headers['set-cookie'] ?? []].flat() : []
+    cookies.receive(url.href, setCookies)
     hooks.received(url, head.status, setCookies)
     return head
   }

@@ -124,8 +124,8 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   }
 
   /**
-   * Returns the part of an address that decides which cookies are sent there. Usually the host decides, so all files of
-   * a host share one entry in `headers`. If any cookie is limited to a path, the path is included.
+   * Returns the part of an address that decides which cookies are sent there. The path is only included if a cookie is
+   * limited to a path.
    */
   private placeOf(url: string): string {
     this.isByPath ??= this.all().some(({ path }) => path !== '/')

@@ -15,8 +15,8 @@ export interface Head {
 }
 
 /**
- * One request and its answer. The body is read whole, or piece by piece as it arrived, without a copy. A slow reader
- * slows the sender down, and a reader that stops early closes the connection.
+ * One request and its answer. The body is read whole or piece by piece. A slow reader slows the sender down, and a
+ * reader that stops early closes the connection.
  */
 export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8Array> {
   readonly head: Promise<Head>

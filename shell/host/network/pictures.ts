@@ -31,9 +31,8 @@ interface Fetching {
 }
 
 /**
- * Keeps pictures on disk until the space is needed for others. Each picture is stored under its whole address. For a
- * private picture, the query of the address proves that the user may see it, so nobody gets the picture without the
- * query.
+ * Keeps pictures on disk until newer ones need the space. Each picture is stored under its whole address, since its
+ * query can prove that the user may see the picture.
  */
 export class Pictures {
   private readonly options: PicturesOptions
@@ -47,8 +46,8 @@ export class Pictures {
   constructor(options: PicturesOptions) {
     this.options = options
     this.limit = options.limit ?? CACHE_LIMIT
-    // The client doesn't know yet how much space the pictures from earlier runs take. So it starts as if the limit were
-    // already reached. The first new picture then makes it count all files, and delete old ones if needed.
+    // The size of the pictures from earlier runs isn't known yet. With this value, the first new picture makes the
+    // client count all files, and delete old ones if needed.
     this.written = this.limit
   }
 

@@ -19,8 +19,8 @@ export interface ThreadClients {
 export type TakeCookies = (url: string, lines: readonly string[]) => void
 
 /**
- * Creates the HTTP clients for a thread. Cookies that a service sets are stored only in this thread. To store them in
- * the main process as well, pass a function `take` that sends them there.
+ * Creates the HTTP clients for a thread. Cookies that a service sets are stored only in this thread, unless `take` also
+ * sends them to the main process.
  */
 export function openThreadClients(
   { network, cookies: known }: NetworkHandover,
