@@ -27,3 +27,23 @@ it('keeps messages for later listeners only while the page is loading', async ()
   await null
   expect(late).not.toHaveBeenCalled()
 })
+
+it('passes every early message to a listener that throws', async () => {
+  vi.useRealTimers()
+  vi.resetModules()
+  const message = (text: string) => [TO_PAGE.message, 'link', encode(text)].join(FIELD_END)
+  vi.stubGlobal('shellHost', {
+    onPacket: (listener: (packet: string) => void) =>
+      listener([message('one'), message('two')].join(ENTRY_END)),
+  })
+  const reported = vi.fn()
+  vi.stubGlobal('reportError', reported)
+  const { listen } = await import('./bridge.ts')
+  const heard = vi.fn(() => {
+    throw new Error('bad message')
+  })
+  listen('link', heard)
+  await null
+  expect(heard.mock.calls).toEqual([['one'], ['two']])
+  expect(reported).toHaveBeenCalledTimes(2)
+})

@@ -12,12 +12,11 @@ const PATIENCE_MS = 1000
 const LEAST_LINES_PER_MS = 2
 
 /**
- * Detects a site that writes lines into its console faster than the browser can pass them on to the client. Such a site
- * would make all windows of the client hang. Call the returned function for each line of the console. The function
- * returns true when the site must be stopped.
+ * Detects a site that writes lines into its console so fast that all windows of the client would hang. Call the
+ * returned function for each line. It returns true when the site must be stopped.
  *
- * `askBrowser` must send the browser any small request. The browser first passes on all waiting lines and then answers
- * the request, so a late answer shows that too many lines are waiting.
+ * `askBrowser` must send the browser any small request. The browser answers it only after it has passed on all waiting
+ * lines, so a late answer means too many lines.
  */
 export function watchForFlood(askBrowser: () => Promise<unknown>): () => boolean {
   let lines = 0

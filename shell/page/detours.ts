@@ -7,9 +7,8 @@ interface PageRequest {
 }
 
 /**
- * Removes the user's login from requests to the operator's hosts if another site has redirected the view there. The
- * browser itself would send the login: it treats each page that the client loads as the user's own choice, even after a
- * redirect.
+ * Removes the user's login from requests to the operator's hosts if another site has redirected the view there. After
+ * such a redirect, the browser itself would send the login, even in cookies that are marked "SameSite=Strict".
  */
 export function withoutLoginAfterDetours(loginHosts: readonly string[]): (event: PageRequest) => void {
   let last = { id: '', isDetour: false }

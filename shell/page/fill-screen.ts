@@ -35,10 +35,8 @@ export const FOLLOW_FULL_SCREEN = `
   }`
 
 /**
- * Makes an element fill the screen: the element covers its page, and the window covers the screen. The browser's own
- * full-screen mode must not start, since the user could not leave that mode. The browser never uses that mode for a
- * popover, so the element becomes a popover. Call this function before the site in the element gets the permission for
- * full screen.
+ * Makes an element a popover that fills the screen. This prevents the browser's own full-screen mode, which the user
+ * could not leave. Call this before the site gets the permission for full screen.
  */
 export function fillScreen(element: HTMLElement, askToLeave: () => unknown): Off {
   const look = element.style.cssText

@@ -6,7 +6,10 @@ import { showMark } from './web-view.ts'
 
 const given = new URLSearchParams(location.search)
 const url = given.get('url')!
-/** The operator's hosts, which get the user's login in this window. Empty if another site asked for the window. */
+/**
+ * The cloud drive's hosts, which get the user's login in this window. Empty if the window shows another site, or
+ * another site has asked for it.
+ */
 const loginHosts = given.getAll('login')
 const user = given.get('user')!
 /**
@@ -110,8 +113,8 @@ retry.addEventListener('click', () => {
 })
 
 /**
- * The origins of all pages and frames that this window has shown. When one of them opens a new window, the browser
- * doesn't report which one did. So the client gets the whole list.
+ * The origins of all pages and frames that this window has shown. The browser doesn't report which of them opens a new
+ * window, so the client gets them all.
  */
 const origins = new Set<string>()
 view.on('loadcommit', ({ url }) => {
@@ -150,7 +153,7 @@ function reportOutline(): void {
   const { maximized } = shell.windowState
   document.body.classList.toggle('maximized', maximized)
   const size = { width: innerWidth, height: innerHeight }
-  shell.setOutline([{ x: 0, y: 0, ...size, radius: maximized ? 0 : 8 }]).catch(() => {}) // it is just closing
+  shell.setOutline([{ x: 0, y: 0, ...size, radius: maximized ? 0 : 8 }]).catch(() => {}) // the window may be closing
 }
 reportOutline()
 addEventListener('resize', reportOutline)

@@ -18,9 +18,8 @@ const KEEP_ZOOM = `
   }, true)`
 
 /**
- * Tells the client about clicks and keys in the browser's PDF viewer, for example on the bar above a document. Scripts
- * for sites don't run in this viewer. So the viewer sends a message to the page of the site, where this script receives
- * the message.
+ * Reports clicks and keys in the browser's PDF viewer, where scripts for sites don't run. The viewer sends them to the
+ * site's page, and this script passes them on.
  */
 const HEAR_READER = `
   addEventListener('message', ({ isTrusted, origin, data }) => {
@@ -36,8 +35,8 @@ interface SiteScript {
 }
 
 /**
- * Returns the scripts for a site in the form that the browser needs. Each script runs only once in a document. It puts
- * the word in `secret` before each of its messages, which proves that the message isn't from the site itself.
+ * Returns a site's scripts in the form that the browser needs. Each script runs only once in a document. Its messages
+ * begin with `secret`, which proves that they aren't from the site.
  */
 export function siteScripts(secret: string, given: WebViewOptions['scripts'] = []): SiteScript[] {
   const scripts: typeof given = [

@@ -66,8 +66,8 @@ export function createWebView(options: WebViewOptions): WebView {
     for (const listener of [...(listeners.get(name) ?? [])]) listener(detail)
   }
   /**
-   * The client's scripts in a site can only report to the client through the site's console. Each of their lines begins
-   * with this secret word. The site can't read its console, so it never learns the word and can't forge such lines.
+   * The client's scripts in a site report through the site's console, and begin each line with this secret word. The
+   * site can't read its console, so it can't forge such lines.
    */
   const secret = crypto.randomUUID()
   let address = ''
@@ -103,8 +103,8 @@ export function createWebView(options: WebViewOptions): WebView {
     frame.addEventListener(name, (event: any) => {
       const { url, isTopLevel, code, reason } = event
       if (name === 'loadabort' && isTopLevel && isUnwatched && code === LOGIN_WANTED) {
-        // The page began to load before the client watched the page's requests. So the browser has shown its own dialog
-        // for the user name and the password. After a reload, the client's dialog appears instead.
+        // The page began to load before the client watched its requests, so the browser has shown its own login dialog.
+        // After a reload, the client's dialog appears instead.
         isUnwatched = false
         frame.reload()
         return
@@ -184,9 +184,8 @@ export function createWebView(options: WebViewOptions): WebView {
     request?.deny?.()
     if (permission === 'download') emit('download', { url: request.url })
   })
-  // A click on a site's full-screen button may give the keyboard focus to this element instead of the site in it. The
-  // site would then get no keys. So after each click, this element loses the focus and gets it back, which passes the
-  // focus on to the site.
+  // A click on a site's full-screen button may give the keyboard focus to this element instead of the site in it.
+  // Focusing the element anew passes the focus on to the site.
   frame.addEventListener('pointerdown', () =>
     setTimeout(() => {
       frame.blur()
@@ -209,14 +208,13 @@ export function createWebView(options: WebViewOptions): WebView {
   const logins = new SiteLogins({
     isHeard: () => !!listeners.get('dialog')?.size,
     ask: dialog => emit('dialog', dialog),
-    // If a site has opened a page in a new window, and the user refuses to log in to this page, the page stops loading.
-    // Otherwise the browser would request the page once more.
+    // In a window that a site has opened, the browser would request the page again after a refused login.
     onPageRefused: () => isAdopted && frame.stop(),
   })
 
   /**
-   * Resolves when the scripts and listeners for the site are set up. Null until the view gets its first page. The setup
-   * can't begin earlier, since the view's element must first be part of a document.
+   * Resolves when the scripts and listeners for the site are set up. Null until the first page, since the setup needs
+   * the view's element in a document.
    */
   let ready: Promise<void> | null = null
   /**
@@ -316,9 +314,8 @@ export function createWebView(options: WebViewOptions): WebView {
 }
 
 /**
- * Makes the browser forget the user's last click. Call this function before the client runs code in a site. Otherwise
- * the browser would treat a click elsewhere in the client like a click in the site, and would let the site fill the
- * screen. The browser forgets the click when a page sends a message with the option `delegate`.
+ * Makes the browser forget the user's last click, by a message with the option `delegate`. Call this before running
+ * code in a site. Otherwise the site could use the click to fill the screen.
  */
 function spendClick(): void {
   const toItself = { targetOrigin: location.origin, delegate: 'payment' }
