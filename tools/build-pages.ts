@@ -23,10 +23,7 @@ interface Site {
 
 /** How long the files of former builds are kept. Pages that were opened before the new build may still load them. */
 const OLD_MS = 24 * 3600 * 1000
-/**
- * A process that builds the pages creates a lock, and a moment later writes its process id into the lock. If the id is
- * still missing after this time, other processes remove the lock.
- */
+/** How long a lock may lack the id of the process that created it. After this time, other processes remove the lock. */
 const LOCK_MS = 5000
 
 const COMMON = [
@@ -61,7 +58,7 @@ export const pagesDir = sites.client.output
 /** Pages that only journeys open. */
 export const journeyPagesDir = sites.journeys.output
 
-/** Builds the pages whose sources have changed since the last time. Several callers at once wait for one another. */
+/** Builds the pages whose sources have changed since the last build. While one process builds, all others wait. */
 export async function buildPages({ journeys = false } = {}): Promise<void> {
   await mkdir(join(root, 'dist'), { recursive: true })
   await build(sites.client)
@@ -134,11 +131,8 @@ async function isBuilt(stamp: string, wanted: string): Promise<boolean> {
 }
 
 /**
- * Returns a hash of the sizes and times of all source files. If it has changed, the pages must be built again. Reading
- * the contents of the files instead would take longer.
- *
- * The calls are synchronous, since every start waits for them. A thousand small asynchronous calls take five times as
- * long.
+ * Returns a hash of the sizes and times of all source files. Every start waits for this function, and asynchronous
+ * calls would take five times as long.
  */
 function fingerprint({ sources }: Site): string {
   const files = sources
@@ -160,8 +154,8 @@ function namesBelow(source: string): string[] {
 }
 
 /**
- * Lets only one process build at a time. The lock is a folder, since only one process can succeed in creating it. The
- * folder contains the id of that process. If the process has died, the next one removes the lock.
+ * Lets only one process build at a time. The lock is a folder, because only one process can create it. If that process
+ * has died, another one removes the lock.
  */
 async function withLock(lock: string, work: () => Promise<void>): Promise<void> {
   for (;;) {
@@ -184,13 +178,13 @@ async function withLock(lock: string, work: () => Promise<void>): Promise<void> 
 
 function holderLives(lock: string): boolean {
   try {
-    process.kill(Number(readFileSync(join(lock, 'pid'), 'utf8')), 0)
-    return true
+    const holder = Number(readFileSync(join(lock, 'pid'), 'utf8'))
+    if (holder) return process.kill(holder, 0)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return false
-    // A process takes the lock, and writes its number into the lock a moment later. So a new lock without a number
-    // counts as taken.
-    const { mtimeMs } = statSync(lock, { throwIfNoEntry: false }) ?? { mtimeMs: 0 }
-    return Date.now() - mtimeMs < LOCK_MS
   }
+  // A process takes the lock, and writes its number into the lock a moment later. So a new lock without a number
+  // counts as taken.
+  const { mtimeMs } = statSync(lock, { throwIfNoEntry: false }) ?? { mtimeMs: 0 }
+  return Date.now() - mtimeMs < LOCK_MS
 }

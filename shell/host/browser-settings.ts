@@ -14,28 +14,26 @@ const USER_FOLDERS = 'user-dirs.dirs'
  */
 const OWN_SETTINGS = ['gtk-3.0', 'chromium', 'google-chrome', 'menus', USER_FOLDERS]
 const OWN_DATA = ['applications', 'icons', 'desktop-directories']
+/** The browser starts a program that does nothing instead of these tools. */
 const SILENCED_TOOLS = [
-  // The browser calls these two tools when it installs our pages. The tools would add the pages to the user's menu, and
-  // delay the first window. So they are replaced by a program that does nothing.
+  // These two tools would add our pages to the user's menu, and delay the first window.
   'xdg-desktop-menu',
   'xdg-icon-resource',
-  // The browser calls this tool to open the user's mail program. Any site could cause that without a click. So this
-  // tool, like the two above, is replaced by a program that does nothing.
+  // This tool would open the user's mail program whenever a site wants it, even without a click.
   'xdg-email',
 ]
 
 /**
- * Makes each window white until its page has painted. Otherwise the grey of the desktop would flash up. The browser's
- * tooltips become white as well, so their text must be dark: most desktops have white text there.
+ * Makes each window white until its page appears. Otherwise the window would flash grey. Tooltips become white, too, so
+ * their text must be dark.
  */
 const COLOURS = `window, .background, .titlebar { background: #fff; }
 tooltip, tooltip label { color: #454345; }
 `
 
 /**
- * Prepares folders that the browser uses instead of the user's own folders for settings and data. With the user's
- * settings, the browser would draw its own buttons over the client's pages. With the user's data folder, the browser
- * would add these pages to the desktop's menu of programs, where the user could open them without starting the client.
+ * Prepares folders that the browser uses instead of the user's own. Otherwise the browser would draw buttons over the
+ * client's pages, and add these pages to the desktop's menu of programs.
  */
 export async function prepareSettings(folder: string): Promise<NodeJS.ProcessEnv> {
   const settings = join(folder, 'config')
@@ -80,14 +78,16 @@ async function replaceText(file: string, text: string): Promise<void> {
 
 async function silenceTools(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true })
-  await Promise.all(SILENCED_TOOLS.map(name => symlink('/bin/true', join(folder, name)).catch(() => {}))) // there already
+  // An error here means that the link already exists.
+  await Promise.all(SILENCED_TOOLS.map(name => symlink('/bin/true', join(folder, name)).catch(() => {})))
 }
 
 async function linkAll(from: string, to: string, except: readonly string[]): Promise<void> {
   await mkdir(to, { recursive: true })
   const names = await readdir(from).catch(() => [])
   const links = names.filter(name => !except.includes(name))
-  await Promise.all(links.map(name => symlink(join(from, name), join(to, name)).catch(() => {}))) // there already
+  // An error here means that the link already exists.
+  await Promise.all(links.map(name => symlink(join(from, name), join(to, name)).catch(() => {})))
 }
 
 async function writeGtkSettings(userFile: string, folder: string): Promise<void> {
@@ -166,12 +166,10 @@ async function replaceRecord(file: string, record: object): Promise<void> {
 }
 
 /**
- * Removes the lock file of a browser that no longer runs. The file contains the computer's name and the browser's
- * process id. If the computer has a new name, the file would keep a new browser from starting. If another program has
- * the same process id now, the new browser might end that program.
+ * Removes the lock file of a browser that no longer runs. Otherwise a new browser might not start, or might end another
+ * program that now has the old browser's process id.
  *
- * If the client was killed, its browser may still run. This function then ends that browser. Otherwise a new browser
- * would only pass its work to the old one.
+ * Ends a browser whose client was killed. Otherwise a new browser would only pass its work to the old one.
  */
 export async function freeProfile(profile: string): Promise<void> {
   if (process.platform !== 'linux') return
@@ -187,7 +185,11 @@ export async function freeProfile(profile: string): Promise<void> {
     const state = await readFile(`/proc/${owner}/status`, 'utf8').catch(() => '')
     // The client that has started this browser is still running, so the browser must not be killed.
     if (args.includes(startedBy(Number(/^PPid:\s*(\d+)/m.exec(state)?.[1])))) return
-    process.kill(owner, 'SIGKILL')
+    try {
+      process.kill(owner, 'SIGKILL')
+    } catch {
+      // The browser has ended meanwhile, and the loop removes its lock.
+    }
   }
 }
 
