@@ -4,7 +4,7 @@ import { closingLines } from './tools/lib/closing-lines.ts'
 const OUTSIDE = ['**/node_modules/**', 'dist/**', 'data/**']
 /** Journeys that need no browser. They run together with the unit tests. */
 const WITHOUT_WINDOWS = ['journeys/{backup,service,transfers}/**/*.test.ts']
-// A journey limits each of its waits itself. On a busy machine a long journey takes minutes.
+// On a busy machine, a long journey takes minutes. Each wait in a journey has its own, shorter time limit.
 const PATIENCE = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: 60_000 } } }
 
 export default defineConfig({
@@ -14,7 +14,7 @@ export default defineConfig({
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
     reporters: ['default', closingLines],
-    // Titles from tables are whole sentences, which the default of 40 characters cuts off.
+    // Test titles can contain whole sentences from a table of cases. The default limit of 40 characters is too short.
     taskTitleValueFormatTruncate: 120,
     // Many tests cause failures on purpose, and the code logs each of them at length.
     silent: 'passed-only',

@@ -119,9 +119,8 @@ export interface TestCloud extends RunningCloud {
 }
 
 /**
- * Starts a cloud for a test, without accounts and files. With `seed: 'default'`, the cloud contains the sample accounts
- * and files. All data is deleted after the test, unless the test has chosen a folder with `dataDir`. Such a folder is
- * kept, and the last requests are written into its file `requests.log`.
+ * Starts an empty cloud for a test, or one with sample accounts and files if `seed` is 'default'. A folder given as
+ * `dataDir` is kept after the test, with the last requests in `requests.log`.
  */
 export async function startTestCloud(options: Partial<CloudOptions> = {}): Promise<TestCloud> {
   const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'cloud-'))

@@ -25,7 +25,6 @@ async function pixelsOf(what: string | ElementHandle) {
   return (await decodePicture(Buffer.from(await element!.screenshot())))!
 }
 
-/** At edges, pixels may differ a little from those of the browser. A wrong pixel would differ by more than half. */
 it.each(ALL)('the animation player draws the scene "%s" like the browser', async name => {
   const scene = `[data-scene="${name}"]`
   const browser = await pixelsOf(`${scene} .expected`)
@@ -36,6 +35,7 @@ it.each(ALL)('the animation player draws the scene "%s" like the browser', async
     const { data } = await pixelsOf(player)
     const differing = (by: number) =>
       data.filter((value, index) => Math.abs(value - browser.data[index]!) > by).length
+    // The values of a pixel go up to 255. In a wrong pixel, they would differ by more than 100.
     expect(differing(100)).toBeLessThan(20)
     // At the edges of shapes, some pixels may differ a little. If there are more of them, a whole area has the wrong
     // shade.

@@ -56,7 +56,7 @@ const inDrive = (name: string) =>
     UID,
   )
 
-it('a folder can be backed up with its later changes, opened in the drive, and removed again', async () => {
+it('the user can back up a folder, open it in the drive, and remove the backup', async () => {
   await main.locator('.primary-navigation-box ::-p-text(备份)').click()
   await seen('暂无备份文件')
   await main.locator('.backup-btn').click()
@@ -133,8 +133,8 @@ it("one click starts a backup of the messenger's files, and the user can change 
         minute,
       ),
     )
-  // The start time must differ from the end time, which is 06:00. But a user who changes the start time to 06:30
-  // chooses the hour first and then the minutes. So the page must accept 06:00 as the start time for a moment.
+  // The backup time ends at 06:00, so it can't also begin then. But the user chooses the hour before the minutes, so
+  // the page must accept 06:00 for a moment.
   await settings.select(begin('时'), '6')
   await settings.select(begin('分'), '30')
   await beginsAt(6, 30)

@@ -86,7 +86,7 @@ it('offers once to save a film that the page cannot play', async () => {
   await until('the end of the offers', async () => !(await browser.$('.finds-layer')))
 })
 
-it('a double click on the floating ball saves the file only once, even if the service answers before the second click', async () => {
+it("a double click on the browser's floating button saves the file only once, even if the service answers quickly", async () => {
   const path = '/1/clouddrive/offline/save_to/parse'
   const saves = async () => (await running.cloud.steer.get('/requests', { path })).body.length
   const before = await saves()

@@ -59,7 +59,7 @@ class Model {
 }
 
 it(
-  `tabs, addresses and counted visits are the same as in any browser (seed ${SEED})`,
+  `whatever the user does, the browser shows the right tabs and addresses, and counts each visit (seed ${SEED})`,
   async () => {
     console.log(`TORTURE_SEED=${SEED}`)
     const random = randomOf(SEED)

@@ -64,8 +64,8 @@ it('lists each visited page once, and forgets the pages that the user deletes', 
   await panel.locator('.search-item ::-p-text(shore)').hover()
   await panel.locator('.history-delete-btn').click()
   await until('one deleted visit', async () => (await names()).join() === '今天,lake')
-  // The first click has deleted a row, and the next row has moved up to its place. If the user made a double click, the
-  // second click hits this next row, but must not delete it.
+  // The next row has moved to the place of the deleted one. If the user double-clicks, the second click must not also
+  // delete the next row.
   await panel.$eval('.history-delete-btn', button =>
     button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })),
   )

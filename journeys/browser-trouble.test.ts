@@ -283,8 +283,8 @@ it('shows an error if a download cannot be passed to another browser, and shows 
     await inSite(browser, 'document.querySelector("a").click()')
     return browser.waitForSelector('::-p-text(无法打开系统浏览器)', { timeout: 3000 }).catch(() => null)
   })
-  // The site "eager" started its download by itself, without a click. The client must not open the address of such a
-  // download in the system's browser, so only the address from the other site is expected.
+  // The system's browser must get only the address of the clicked link. The site "eager" started its download without a
+  // click.
   const addresses = async () => [...new Set((await readFile(opened, 'utf8')).trim().split('\n'))]
   expect(await addresses()).toEqual([`${sites.at('a')}/report`])
   await clickSite(browser)

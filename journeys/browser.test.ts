@@ -197,8 +197,8 @@ it('never shows a site under the address of another', async () => {
   await inSite(browser, 'location.href = "about:blank"')
   await until('the empty page', async () => (await tabsOf(browser)).address === 'about:blank')
 
-  // In this test, the new window stays empty instead of loading the site of the bank. The address bar must not show the
-  // bank's address, since the page that opened the window could fill the window with a false page.
+  // The new window stays empty, because Puppeteer controls the page that opened it. That page could write anything into
+  // the window, so the address bar must not show the bank's address.
   await browse(`${sites.at('a')}/opener`)
   await until('the opening page', async () => (await tabsOf(browser)).titles.at(-1) === 'opener')
   await clickSite(browser)

@@ -74,7 +74,7 @@ async function drag(from: string, to: string, taken = `${to}.on-move-drop`): Pro
 }
 
 describe('navigation between lists', () => {
-  it('opens folders and those above them in the path, and goes back and forward', async () => {
+  it('opens a folder and the folder above it, and goes back and forward', async () => {
     await openFolder('/')
     await main.locator(name('工作')).click()
     await main.locator(name('会议')).click()
@@ -386,8 +386,8 @@ describe('changing files in a list', () => {
     await until('the name', isInView)
     const scrolled = () => main.$eval('.list-body', ({ scrollTop }) => scrollTop)
     expect(await scrolled()).toBeGreaterThan(0)
-    // The list notices by the "scroll" event that the user has scrolled. Wait for this event, so that no new files
-    // arrive before it.
+    // Waits for the "scroll" event, which tells the list that the user has scrolled. New files must arrive only after
+    // that.
     await main.$eval('.list-body', async body => {
       const hasScrolled = new Promise(done => body.addEventListener('scroll', done, { once: true }))
       body.scrollTo(0, 0)
@@ -395,7 +395,7 @@ describe('changing files in a list', () => {
     })
     expect(await isInView()).toBe(false)
     await arrive(30)
-    await new Promise(done => setTimeout(done, 500)) // a wrong list would scroll meanwhile
+    await new Promise(done => setTimeout(done, 500)) // the list must not scroll during this time
     expect(await scrolled()).toBe(0)
     await main.keyboard.press('Escape')
   })

@@ -242,8 +242,7 @@ describe('the list of recent files after deletions, late answers and failed requ
   })
 
   it('shows an empty list after an answer without entries, but an error after a failure', async () => {
-    // The side bar sends the same request as the list, and could use up a fault that applies only once. So this fault
-    // applies to every request.
+    // The side bar may send the same request before the list does. So the test changes all answers, not only the first.
     await fault(RECORDS, { body: '{"status":200,"code":0,"message":"ok","data":{},"metadata":{}}' }, 0)
     await openRecent()
     await main.locator('::-p-text(近期没有该类文件)').wait()

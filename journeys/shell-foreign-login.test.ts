@@ -50,23 +50,38 @@ afterAll(async () => {
 })
 
 it.each([
-  { why: 'opens a window of the service', first: () => `${stranger}/window`, act: '/act/window', login: '' },
   {
-    why: 'redirects its window to the service',
+    why: 'another site opens a window of the service',
+    first: () => `${stranger}/window`,
+    act: '/act/window',
+    login: '',
+  },
+  {
+    why: 'another site redirects to the service',
     first: () => `${stranger}/redirect`,
     act: '/act/redirect',
     login: '',
   },
-  { why: 'redirects back to the service', first: () => `${service}/away`, act: '/act/back', login: '' },
   {
-    why: 'is a frame in a page of the service',
+    why: 'the service redirects to another site, which redirects back',
+    first: () => `${service}/away`,
+    act: '/act/back',
+    login: '',
+  },
+  {
+    why: 'a frame of another site opens a window of the service',
     first: () => `${service}/with-frame`,
     act: '/act/frame',
     login: '',
   },
-  { why: 'is the service itself', first: () => `${service}/own`, act: '/act/own', login: '__uid=42' },
+  {
+    why: 'the service itself opens a window',
+    first: () => `${service}/own`,
+    act: '/act/own',
+    login: '__uid=42',
+  },
 ])(
-  'only the service itself can send requests with the login: a site that $why',
+  'sends the login to the service only if no other site has caused the request: $why',
   async ({ first, act, login }) => {
     // The test must not control this page with Puppeteer. While it does, windows that the page opens stay empty, so
     // they would never send the request that the test waits for.

@@ -79,7 +79,7 @@ const site = createServer((request, reply) => {
     </script>`)
 })
 let address: string
-/** Leads to the same server as `address`, but under a host name of the operator. */
+/** Leads to the same server as `address`, but under the host name of the cloud drive. */
 let service: string
 let pushes = 0
 let starts = 0

@@ -128,8 +128,8 @@ it('accepts login tickets only from the sign-in pages', async () => {
   expect(sms.url()).not.toContain('/cas/')
   await sms.evaluate(word => console.info(`VemloAPI@${word}`), word)
   await sms.evaluate(word => postMessage(word, '*'), word)
-  // A frame of another host in the messenger's page could send a false ticket. So the client must ignore all tickets
-  // while the page contains such a frame. Without the frame, the client must send the ticket to the service.
+  // A frame of another host could send a false ticket. So the client must ignore all tickets while the messenger's page
+  // contains such a frame.
   const messenger = await ways.messengerPage()
   const scan = () => messenger.evaluate(() => console.log('VemloAPI@Ticketnone'))
   const page = await messenger.evaluate(async address => {

@@ -12,9 +12,8 @@ it('the whole window can be used on a small screen', async test => {
   const { main } = running
   await main.waitForSelector('.list-row:nth-child(5)')
   /**
-   * Returns the largest fault in the window's layout, in px: how far a button lies outside the window, how high an
-   * empty strip below the content is, or how much wider than the screen the window is. 0 or less means that everything
-   * fits.
+   * Returns the largest error of the layout in px: a button outside the window, an empty strip at the bottom, or a
+   * window wider than the screen. 0 or less means no error.
    */
   const outside = () =>
     main.evaluate(() => {

@@ -76,7 +76,7 @@ it('ends when the npm that started it is ended', async () => {
   } finally {
     try {
       process.kill(-npm.pid!, 'SIGKILL')
-    } catch {} // nobody is left
+    } catch {} // npm and its processes have already ended
   }
 })
 

@@ -62,7 +62,7 @@ it('uploads are paused after a restart and can be continued, and a download retu
   const film = await plant('film.mp4', large)
   for (const [index, photo] of photos.entries()) await plant(`照片/${index % 2}/IMG_${index}.jpg`, photo)
 
-  // The user looks at the list while it is still empty. It must show the uploads later all the same.
+  // The user opens the list while it is empty. Uploads that begin later must also appear there.
   await open('#/transport/upload')
   await until(
     'the finished ones',

@@ -65,8 +65,8 @@ export function acceleratorText(accelerator: string): string {
 const ARROWS: Readonly<Record<string, string>> = { Up: '↑', Down: '↓', Left: '←', Right: '→' }
 
 /**
- * Returns the name of the pressed key. If a key writes a character such as "α" or "!", its place on the keyboard
- * decides the name ("A" or "1"). So key combinations work with every keyboard layout.
+ * A key that writes "α" or "!" gets its name from its place on the keyboard: "A" or "1". So key combinations work with
+ * every keyboard layout.
  */
 function keyOf(event: KeyPress): string {
   const place = /^(?:Key|Digit)(.)$/.exec(event.code)?.[1]

@@ -19,7 +19,7 @@ it.each([
   }
 })
 
-it('writes the rest of a message over the space characters before and after a serialized value, so that the value is not copied', () => {
+it('puts a serialized value with spaces around it into a larger message without copying the value', () => {
   const bytes = toBytes(`=${ROOM}[1]${ROOM}`)
   const { text } = serializeAround(new Serialized(bytes), data => ({ data }))
   expect((text as Uint8Array).buffer).toBe(bytes.buffer)

@@ -15,9 +15,8 @@ export const PLAIN_JSON = '='
 export const MARKED_JSON = '*'
 
 /**
- * These space characters are put before and after the JSON of a long message. If this JSON becomes part of a larger
- * message, the rest of the larger message is written over the spaces. Otherwise, all of the JSON would have to be
- * copied, which takes 130 ms for 60 MB.
+ * These spaces stand before and after the JSON of a long message. They leave room to write a larger message around the
+ * JSON. Copying 60 MB of JSON instead would take 130 ms.
  */
 export const ROOM = ' '.repeat(512)
 
@@ -25,9 +24,8 @@ const BLANK = 0x20
 const HOLE = '\u0000hole\u0000'
 
 /**
- * Serialises a larger value that contains `inner`, which is serialised already. `around` gets a placeholder, and
- * returns the larger value with this placeholder in it. The text of `inner` then replaces the placeholder, so `inner`
- * needn't be parsed.
+ * Serialises a larger value that contains the already serialised `inner`, without parsing `inner`. `around` must return
+ * the larger value, with its argument in the place of `inner`.
  */
 export function serializeAround(inner: Serialized, around: (hole: unknown) => unknown): Serialized {
   const [head, tail] = encode(around(HOLE)).split(JSON.stringify(HOLE)) as [string, string]

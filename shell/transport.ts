@@ -1,14 +1,12 @@
-// How calls and messages are packed between a page and the host. A packet consists of entries, and an entry of fields.
-// wire.ts writes the values in the fields as JSON. JSON never contains the two characters that separate entries and
-// fields, so packing need not look into the values.
+// A packet between a page and the host consists of entries, and an entry consists of fields. Values in the fields are
+// JSON, which never contains the two separators.
 
 export const ENTRY_END = '\u0001'
 export const FIELD_END = '\u0002'
 
 /**
- * The most characters in a packet. If a value for a page is longer, the packet contains only a URL, and the page
- * fetches the value from there. This is less work for the browser. A packet of more than 100 MB would even crash the
- * browser.
+ * The most characters in a packet. Pages fetch longer values from a URL. Long packets slow down the browser, and
+ * packets of more than 100 MB would crash it.
  */
 export const PACKET_LIMIT = 512 * 1024
 
@@ -32,8 +30,8 @@ export const FROM_PAGE = {
 } as const
 
 /**
- * The first field of each entry from the host. It says what the entry is for. The "big" entries contain an address
- * instead of a large value, and the page fetches the value from there once.
+ * The first field of each entry from the host says what the entry is for. A "big" entry contains a URL, from which the
+ * page fetches a large value once.
  */
 export const TO_PAGE = {
   result: 'r',

@@ -1,5 +1,5 @@
-// The format of values between pages and host. If JSON can express a value, its text is "=" and plain JSON. Otherwise
-// its text is "*" and JSON with marks. A mark is a record that stands for something that JSON lacks, such as a date.
+// The format of values between pages and host: "=" before plain JSON, "*" before JSON with marks. A mark is a record
+// for a value that JSON lacks, such as a date.
 
 const MARK = '$wire'
 
@@ -35,7 +35,7 @@ function mark(value: unknown): unknown {
     case 'boolean':
       return value
     case 'number':
-      if (Object.is(value, -0)) return { [MARK]: 'number', is: '-0' } // its text would be "0"
+      if (Object.is(value, -0)) return { [MARK]: 'number', is: '-0' } // JSON would turn -0 into 0
       return Number.isFinite(value) ? value : { [MARK]: 'number', is: String(value) }
     case 'undefined':
       return { [MARK]: 'undefined' }
@@ -71,9 +71,7 @@ function markList(list: readonly unknown[]): readonly unknown[] {
 
 function markRecord(record: Record<string, unknown>): object {
   let copy: Record<string, unknown> | undefined
-  // Two kinds of records can't be sent as they are. If a record has a method "toJSON", JSON would contain the result of
-  // this method instead of the fields. If it has a field "$wire", it looks like one of our marks, and the receiver
-  // would turn it into another value.
+  // JSON would call a method "toJSON" instead of copying the fields. A field "$wire" would look like a mark.
   if (MARK in record || typeof record['toJSON'] === 'function') copy = ownFields(record)
   for (const key of Object.keys(record)) {
     const marked = mark(record[key])
@@ -105,8 +103,8 @@ function errorFields(error: Error): Record<string, unknown> {
 }
 
 /**
- * Returns the texts to write before and after a list of rows. Each row is written as a list of values without names.
- * The text before the rows names the columns, so the receiver can turn each row into a record.
+ * Returns the texts to write before and after rows of JSON. Each row is only a list of values, since the first text
+ * contains the column names.
  */
 export function aroundRows(columns: readonly string[]): readonly [head: string, tail: string] {
   return [`{"${MARK}":"rows","is":{"columns":${JSON.stringify(columns)},"rows":[`, ']}}']

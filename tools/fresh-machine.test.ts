@@ -16,7 +16,7 @@ const AS_ROOT = `
   bash "$0" --prepare
   cat file`
 
-it('the script stops if /var/tmp/fresh-machine belongs to another user, since programs in this folder run as root', context => {
+it('the script stops if another user owns /var/tmp/fresh-machine, since programs there run as root', context => {
   needMount(context)
   const { stdout, stderr } = spawnSync('unshare', ['--mount', 'sh', '-c', AS_ROOT, SCRIPT], {
     encoding: 'utf8',

@@ -9,11 +9,10 @@ import { runAll, runProgram } from './lib/processes.ts'
 
 const MOST_REPEATED = 12
 
-// All temporary files of the tests lie in this folder, which is deleted at the end. So nothing is left even if a test
-// or its browser ends badly. Only evidence of failures is kept.
+// All temporary files of the tests lie in this folder, which is deleted at the end. Only evidence of failures is kept.
 const folder = mkdtempSync(join(tmpdir(), 'vemlo-test-'))
 process.env['TMPDIR'] = folder
-// Some tests become another user, who must be able to reach the files in this folder.
+// Some tests run programs as another user, who must be able to reach the files in this folder.
 chmodSync(folder, 0o711)
 // Containers often set NODE_ENV to "production". Then the tests would differ from machine to machine.
 delete process.env['NODE_ENV']

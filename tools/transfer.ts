@@ -1,7 +1,4 @@
-// Moves files and folders between this computer and the drive, with the client's own engine:
-//   npm run transfer -- up PATH … [--to /folder]
-//   npm run transfer -- down /drive/path … [--to FOLDER]
-//   npm run transfer -- resume
+// Moves files and folders between this computer and the drive, with the client's own engine.
 import { mkdir } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { ETaskStatus } from '#shared/enumeration.ts'
@@ -88,8 +85,8 @@ if (command === 'up') {
 } else {
   for (const { id, status } of tasks.values()) if (status !== ETaskStatus.FINISH) wanted.add(id)
   for (const kind of ['upload', 'download'] satisfies TransferKind[]) await transfers.call('resume', { kind })
-  // Asks the engine for the state of the continued tasks. The engine reports it by itself only a moment later. Until
-  // then, the tasks would seem to have stopped, and this program would end.
+  // The engine reports the continued tasks only a moment later. Without this call, they would seem to have stopped, and
+  // this program would end.
   await readTasks()
 }
 

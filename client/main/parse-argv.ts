@@ -30,9 +30,8 @@ const ACTIONS: Readonly<Record<string, Reader>> = {
 }
 
 /**
- * Reads a command line: first the program, then options such as `--action=upload`, then links or file paths. Only the
- * first `--action` counts, since a harmful link could add a second one. Links and paths that don't suit the action are
- * left out. Relative paths are resolved against `folder`.
+ * Reads a command line: the program, options such as `--action=upload`, then links or file paths. Only the first
+ * `--action` counts, since a harmful link could add another one.
  */
 export function parseArgv(argv: readonly string[] = [], folder = process.cwd()): ParsedArgv {
   const args = argv.slice(1).filter(Boolean)
@@ -68,7 +67,7 @@ export interface OwnOptions {
 
 /**
  * Splits the command line into the options that the client's launcher adds, such as `--data`, and the user's own
- * arguments.
+ * arguments. The launcher's options must come first.
  */
 export function splitCommandLine(args: readonly string[]): { own: OwnOptions; rest: readonly string[] } {
   const own = {

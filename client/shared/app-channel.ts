@@ -4,9 +4,8 @@ export const PARTNER_CHANNEL = 'vemlopan@brimo'
 export const APP_CHANNEL_KEY = 'global:appch'
 
 /**
- * Returns the distribution channel of the client. This is the channel of this build or, if the build has none, the
- * channel of the first installation (`stored`). At the first start, nothing is stored yet. Then the result contains
- * `toStore`, which the caller must store for later starts.
+ * Returns the distribution channel of this build. If the build has none, returns the channel of the first installation
+ * (`stored`). If the result contains `toStore`, the caller must store it.
  */
 export function resolveAppChannel(
   stored: unknown,

@@ -124,8 +124,8 @@ export interface BridgeMessages {
    */
   'floating:dragging': { readonly isDrop: boolean }
   /**
-   * The floating ball is a small window that opens a list of transfers beside itself. This message tells the ball
-   * whether the pointer or a dragged file is over the list, so that the ball knows when to hide the list.
+   * Tells the floating ball, a small window, whether the pointer is over the list beside the ball. The ball hides the
+   * list when the pointer has left.
    */
   'floating:show-change': boolean
   /**

@@ -153,6 +153,6 @@ export interface Relay {
 export interface WindowTimings {
   readonly coldBootThisTime?: boolean
   readonly data: { readonly birthTime: number; readonly startTime: number; readonly fullPaintTime?: number }
-  /** When each step of a window's start was reached, by the window's name. */
+  /** The times of a window's start, under the name of the window. */
   readonly [window: string]: unknown
 }

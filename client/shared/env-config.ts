@@ -40,8 +40,8 @@ export interface EnvConfig {
   /** Whole address of the analytics collector. */
   analyticsCollector?: string
   /**
-   * A link that opens the client can name another host to which the client then sends its analytics. Only the hosts in
-   * this list are accepted, since any web page can contain such a link. By default, the list is empty.
+   * Hosts to which a link may direct the client's analytics. Any web page can contain such a link, so no other hosts
+   * are accepted.
    */
   logDomains?: readonly string[]
   pushUrl?: string

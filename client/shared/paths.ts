@@ -86,7 +86,7 @@ const spaced = (word: string) => [...word].join('\\s*')
 const SCRIPT_CALL = new RegExp(`((?:${['alert', 'confirm', 'prompt'].map(spaced).join('|')})\\s*)\\(`, 'gi')
 const SCRIPT_TAG = new RegExp(`<(\\s*${spaced('script')})`, 'gi')
 
-/** Changes script code inside a text, so that the code can't run when a web page shows the text. */
+/** Breaks script tags and calls such as `alert(` in a text, so that a web page that shows the text can't run them. */
 export function sanitizeScriptText(text: string): string {
   return text.replace(SCRIPT_CALL, '$1（').replace(SCRIPT_TAG, '《$1')
 }

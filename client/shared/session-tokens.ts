@@ -2,9 +2,8 @@ type Token = 'pus' | 'sToken' | 'kfToken'
 const TOKENS: readonly string[] = ['pus', 'sToken', 'kfToken'] satisfies Token[]
 
 /**
- * Removes the session tokens from an account record before it is stored or passed on, since they are as good as a
- * password. Code that needs a token asks the main process, which has the cookies. Call this wherever such a record
- * arrives.
+ * Removes the session tokens from an account record, since they are as good as a password. Call this wherever such a
+ * record arrives.
  */
 export function withoutSessionTokens<Account extends object>(record: Account): Omit<Account, Token> {
   const rest = Object.entries(record).filter(([field]) => !TOKENS.includes(field))

@@ -13,8 +13,8 @@ export interface UserPreference {
   downloadPosition: { where: string; enable: boolean }
   uploadPosition: UploadPosition
   /**
-   * These switches are stored together. If a switch is added here, it is off for all present users, since their stored
-   * group lacks it. A new switch that should be on for them belongs outside this group.
+   * A switch that is added here is off for all present users, since their stored settings replace this whole group of
+   * switches.
    */
   permissionSwitch: {
     notificationEnable?: boolean

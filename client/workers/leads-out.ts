@@ -5,8 +5,8 @@ import { sep } from 'node:path'
 export const LEADS_OUT = 'ELEADSOUT'
 
 /**
- * Whether an entry of a folder is a link to somewhere else. A folder from somebody else may contain a link to the
- * user's own keys, which would then be uploaded with it. Throws if nothing is there.
+ * Whether an entry of a folder is a link to a place outside. Through such a link, the user's private files could be
+ * uploaded unnoticed. Throws if nothing is there.
  */
 export function leadsOut(folder: string, path: string): boolean {
   const inside = realpathSync.native(folder)

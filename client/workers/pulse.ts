@@ -8,9 +8,8 @@ const BEAT_MS = 5000
 const MOST_MISSED = 3
 
 /**
- * Two numbers in memory that a thread shares with its owner. The first number grows as long as the thread is alive. The
- * second number stands for the disk or folder that the thread is using, so that the owner knows what has blocked a
- * hanging thread. The thread finds this array in `workerData.pulse`.
+ * Two numbers that a thread shares with its owner, in `workerData.pulse`. The first grows while the thread is alive.
+ * The second stands for the disk or folder that the thread is using.
  */
 export type Pulse = Int32Array
 

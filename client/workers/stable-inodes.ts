@@ -1,7 +1,6 @@
 /**
- * File systems where a file or folder always keeps its inode number: ext, XFS, Btrfs, F2FS, tmpfs, and overlays of
- * these. On FAT, FUSE and some network shares, the number can change when the system has dropped the file from its
- * cache.
+ * File systems where a file always keeps its inode number: ext, XFS, Btrfs, F2FS, tmpfs, and overlays of these. On
+ * others, such as FAT, the number can change.
  */
 export const STABLE_INODE_DISKS: readonly number[] = [
   ...[0xef53, 0x58465342, 0x9123683e, 0xf2f52010],

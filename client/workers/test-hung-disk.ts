@@ -40,8 +40,8 @@ export function mountHungDisk(given?: string) {
 }
 
 /**
- * Codes of the requests that the system sends to the disk. `look` and `newerLook` both ask for the size, times and
- * rights of a file. The system tries `newerLook` first, and uses `look` if that is refused.
+ * Codes of the system's requests to the disk. `newerLook` and `look` both ask for the state of a file. The system uses
+ * `look` if `newerLook` is refused.
  */
 const ASKED = { look: 3, start: 26, newerLook: 52 }
 const START = [7, 22, 0, 0, 0, 4096]

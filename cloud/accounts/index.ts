@@ -131,8 +131,8 @@ function registerPhoneBinding(cloud: Cloud, sms: SmsCodes): void {
 
   cloud.gateway('GET /desktop/account/setRealNameWithSmsCode', ({ uid, query }) => {
     const mobile = textField(query, 'mobile', '')
-    // If the client has lost the first answer, it sends the same SMS code again. That code can't be used twice. So the
-    // cloud reports success if the account already has this phone number.
+    // If the first answer was lost, the client sends the used SMS code again. So the cloud reports success if the
+    // account already has this phone number.
     const { mobile: bound, is_real_name } = users.find(uid)!
     if (is_real_name && bound === mobile) return { data: { status: 20000, message: '' } }
     if (!sms.check(mobile, `bind ${uid}`, textField(query, 'sms_code', ''))) {

@@ -43,9 +43,8 @@ export function landingPage({ token, state, users }: Landing): string {
 }
 
 /**
- * Returns the page for signing in with a code from a text message. The login window shows this page at 400 × 330 px.
- * The page must not post any message except the sign-in ticket, since the client could take another message for a
- * ticket. `site` is the address of the website with the user agreement.
+ * The page for signing in with an SMS code, shown at 400 × 330 px. It may pass only the sign-in ticket to
+ * `window.postMessage`, since the client could take another message for a ticket.
  */
 export function smsPage(site: string): string {
   return webPage({

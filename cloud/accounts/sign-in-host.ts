@@ -5,8 +5,8 @@ import type { SignIn } from './sign-in.ts'
 import { SmsCodes, TOO_MANY_CODES } from './sms.ts'
 
 /**
- * Users sign in by scanning a code in the client, by a code on the messenger's page, or by an SMS. Each of these ways
- * gives the client a ticket, which it exchanges for a session.
+ * Users sign in with the client's QR code, the messenger's QR code or an SMS. Each way gives the client a ticket, which
+ * it exchanges for a session.
  */
 export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes): void {
   const { users } = cloud

@@ -106,7 +106,7 @@ export class SignIn {
     return codes.filter(({ token }) => (this.askedAt.get(token) ?? 0) > now() - FORGOTTEN_CODE_MS)
   }
 
-  /** Confirms a code as a scan would. A code that is confirmed already keeps its first account. */
+  /** Confirms a QR code for the account `uid`. If the code was confirmed before, it keeps its first account. */
   confirm(token: string, uid: string): boolean {
     const { db, users } = this.cloud
     const code = this.findCode(token)

@@ -4,8 +4,8 @@ import type { Cloud } from '../core/cloud.ts'
 import type { FileTree } from '../files/tree.ts'
 
 /**
- * Kinds of backed-up folders, with the names of their cloud folders. A device can have any number of folders of the
- * first kind, which keep their own names. It can have only one folder of each other kind.
+ * Kinds of backed-up folders, with the names of their cloud folders. `FILE_DIR` folders keep their own names. A device
+ * has at most one folder of each other kind.
  */
 const TYPES = {
   FILE_DIR: '',
@@ -40,8 +40,8 @@ interface BackupDir {
   fid: string
   ext: string
   /**
-   * 1 while the folder is backed up, 0 after the user has removed it from the backup. The record is kept, so that the
-   * folder gets the same cloud folder if the user adds it again.
+   * 1 while the folder is backed up, 0 after its removal from the backup. If the user adds the folder again, it gets
+   * the same cloud folder.
    */
   active: 0 | 1
 }

@@ -12,9 +12,8 @@ const REFUSAL_CODES = {
 export type Allowance = keyof typeof REFUSAL_CODES
 
 /**
- * Counts that an account does an action once, and refuses the action if the account has reached its limit. An action is
- * only limited if the account's quotas contain a number for it. For example, `{ "left": { "share": 3 } }` allows the
- * action "share" three more times. Call this function in the transaction that does the action.
+ * Counts an action of an account, and refuses the action if none is left. Only accounts with a number in `quotas.left`
+ * have a limit. Call this in the transaction that does the action.
  */
 export function useAllowance(users: Users, uid: string, name: Allowance): void {
   const quotas = users.find(uid)?.quotas ?? {}

@@ -1,9 +1,8 @@
 import { createCipheriv, createDecipheriv, createHmac, hkdfSync, randomUUID } from 'node:crypto'
 
 /**
- * The cipher that client and service share. It gives base64 of nonce, AES-256-GCM text and tag. The nonce is derived
- * from the plain text, so the same id of a device always gives the same cipher text. The service recognises the device
- * by that text.
+ * The cipher that client and service share. Its nonce depends only on the plain text, so a device id always gives the
+ * same cipher text, and the service can keep the decrypted id in memory.
  */
 export class Cipher {
   private readonly textKey: Buffer

@@ -66,9 +66,8 @@ export class Database {
       if (errcode !== SQLITE_BUSY) throw cause
       throw Object.assign(new Error(`Another cloud uses ${file}`, { cause }), { code: 'EBUSY' })
     }
-    // With a write-ahead log and `synchronous = NORMAL`, no changes are lost if the process is killed. After a power
-    // cut, only the changes of the last moments are missing. All requests wait while the log is copied into the
-    // database file. So the log is only copied after a moment without changes, or when the log has grown to 128 MB.
+    // A power cut can lose the last changes, but a killed process loses none. Copying the log into the database file
+    // delays all requests, so the log may first grow to 128 MB (32000 pages).
     this.connection.exec(`
       PRAGMA synchronous = NORMAL;
       PRAGMA wal_autocheckpoint = 32000;
@@ -122,8 +121,8 @@ export class Database {
   }
 
   /**
-   * Like `transaction`, but changes that arrive at the same moment are stored by one commit, since a commit often takes
-   * longer than the work before it. Resolves when the changes are stored. Rejects if `work` or the commit fails.
+   * Like `transaction`, but one commit stores the changes of several callers. This saves time, since a commit often
+   * takes longer than `work`. Resolves when the changes are stored.
    */
   async sharedTransaction<T>(work: () => T): Promise<T> {
     const stored = this.share()
@@ -153,8 +152,8 @@ export class Database {
   }
 
   /**
-   * Runs `work`. If `work` fails, for example because the disk is full, runs `work` again every few seconds until it
-   * succeeds. Use this function for changes in the background, where no caller would notice a failure and try again.
+   * Runs `work`. After a failure, such as a full disk, tries again every few seconds. Use this for changes in the
+   * background, where no caller sees the failure.
    */
   storeInTime(work: () => void): void {
     if (!this.isOpen) return
@@ -287,9 +286,8 @@ export class Database {
   }
 
   /**
-   * Commits the changes of several callers together. All these callers get their answers at the same moment, right
-   * after the commit, so their next changes also arrive at nearly the same moment. A short wait collects these for the
-   * next commit.
+   * Commits the changes of several callers together. After a commit, all these callers continue at once and soon send
+   * new changes. The next commit waits a moment for these changes.
    */
   private commitSoon(before = 0): void {
     setImmediate(() => {

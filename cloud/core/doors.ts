@@ -33,13 +33,13 @@ export class Doors {
   readonly folder: string
   readonly secrets: Secrets
   /**
-   * Requests to the control port need this token. It changes with each start: after the cloud has ended, another
-   * program may take the port, and get the old token from a page that is still open.
+   * Requests to the control port need this token. Each start makes a new token, since a page that is still open may
+   * send the old one to another program on the same port.
    */
   readonly controlToken = randomBytes(24).toString('base64url')
   /**
-   * Only one cloud at a time can open the database of a folder. So the database is opened before anything else: a
-   * second cloud fails here, before it replaces the stored ports with its own.
+   * Only one cloud can open the database of a folder. The database is opened first, so that a second cloud fails before
+   * it replaces the stored ports.
    */
   readonly db: Database
   addresses!: Addresses

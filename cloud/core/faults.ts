@@ -18,7 +18,9 @@ export interface Fault {
    * other requests, the bytes of the answer are counted.
    */
   cutAfter?: number
-  /** Limits the speed of the upload or of the answer, in bytes per second, until the faults are removed. */
+  /**
+   * Limits the speed of the upload or answer, in bytes per second, until the tester switches off all simulated faults.
+   */
   rate?: number
   body?: string
   ignoreRange?: boolean

@@ -15,8 +15,8 @@ export function textField(record: Record<string, any>, name: string, fallback?: 
 }
 
 /**
- * Reads a number, also from digits in a text. An empty text counts as missing. Numbers that are too large to be exact
- * are refused, since they could never be read from the database again.
+ * Reads a number, also from a text. An empty text counts as missing. Numbers that are too large to be exact are
+ * refused, since reading them from the database would fail.
  */
 export function numberField(record: Record<string, any>, name: string, fallback?: number): number {
   const given = record[name]

@@ -39,10 +39,8 @@ export function pageMetadata(page: Page, count: number, total: () => number): ob
 const ORDERS: Record<string, 'ASC' | 'DESC'> = { asc: 'ASC', desc: 'DESC' }
 
 /**
- * Turns the sorting that a client requests, such as "file_type:asc,updated_at:desc", into the text after ORDER BY in an
- * SQL statement. Only the names in `columns` are allowed, so no text from the request gets into the SQL statement.
- * `last` is a column with unique values, which decides between otherwise equal entries. Without such a column, an entry
- * could appear on two pages of the list.
+ * Turns the sorting in a request, such as "file_type:asc,updated_at:desc", into SQL for ORDER BY. Ignores names that
+ * are not in `columns`. `last` is a column with unique values, so that no entry appears on two pages.
  */
 export function orderBy(sort: string, columns: Readonly<Record<string, string>>, last: string): string {
   const terms: string[] = []

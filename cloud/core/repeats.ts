@@ -9,8 +9,8 @@ type Work = () => Promise<Answer | undefined>
 type Answers = Map<string, { at: number; answer: Promise<Answer | undefined> }>
 
 /**
- * Answers repeated writes. A client that got no answer sends its write again, with the number of the attempt. The write
- * is carried out only once: later attempts get the answer to the first one, and wait for it if necessary.
+ * A client that gets no answer sends its write again. The service carries out the write only once, and later attempts
+ * get the first answer.
  */
 export class RepeatedWrites {
   private answers: Answers = new Map()
@@ -28,8 +28,8 @@ export class RepeatedWrites {
     const key = `${request.session?.uid} ${url} ${id} ${hash('sha1', request.bytes, 'base64')}`
     const now = Date.now()
     const earlier = this.answers.get(key) ?? this.older.get(key)
-    // The first attempt of a request may arrive after the second one, and must get the stored answer, too. Its attempt
-    // number is 0, like that of a new request, so only its id shows that it isn't new.
+    // The first attempt has the number 0, and may arrive after the second one. Then only its id shows that the request
+    // isn't new.
     const isAgain = request.attempt > 0 || id !== ''
     if (isAgain && earlier && now - earlier.at < KEPT_MS) return earlier.answer
 

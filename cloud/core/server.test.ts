@@ -105,8 +105,8 @@ describe('answers to requests', () => {
     const from = (site: string) => ({ body: { text: site }, headers: { 'sec-fetch-site': site } })
     expect((await caller.send('POST', '/notes', from('cross-site'))).status).toBe(403)
     expect((await caller.send('POST', '/notes', from('same-origin'))).status).toBe(200)
-    // If another site opens this address in a new window, the browser may send the same headers as if the user had
-    // typed the address. So the service must refuse requests with these headers, too.
+    // A browser may send these headers if another site opens the address in a new window. So the service refuses such
+    // requests.
     const opened = { headers: { 'sec-fetch-site': 'none', 'sec-fetch-mode': 'navigate' } }
     expect((await caller.send('GET', '/notes', opened)).status).toBe(403)
     const { data } = (await caller.get('/notes')).body

@@ -25,8 +25,8 @@ export interface EntryOptions {
   /** Refuses callers without a login, with the code 31001. */
   login?: boolean
   /**
-   * Refuses requests that a web page of another site sends. Also refuses if a browser opens the address as a page, for
-   * example after a click on a link. Any site can cause such requests, and browsers send the user's cookies with them.
+   * Refuses requests from pages of other sites, and requests that open the address as a page. Other sites can cause
+   * both, and browsers may add the user's cookies.
    */
   ownPagesOnly?: boolean
   /** The handler is asynchronous. It runs outside a transaction, and opens transactions of its own. */
@@ -134,8 +134,8 @@ export class CloudServer {
 
   private route(raw: IncomingMessage, response: ServerResponse, isControl: boolean): void {
     const host = hostName(raw)
-    // Only requests to these host names are answered. Otherwise, the owner of any website could let the website's host
-    // name point to this machine. Then the pages of the website could read the answers.
+    // Other host names are refused. Otherwise, a website could let its own host name point to this machine, and its
+    // pages could read the answers.
     if (host !== 'localhost' && host !== '127.0.0.1' && !host.endsWith('.localhost')) {
       response.writeHead(421).end()
       return

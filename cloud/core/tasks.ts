@@ -9,9 +9,8 @@ const KEPT_MS = 600_000
 const GAP_MS = 500
 
 /**
- * Codes of failures that the user can solve: a missing password, a wrong password, and a full drive. When a client
- * requests the state of such a task, the service answers with this error instead of the state. Only the error makes the
- * client ask the user, for example for the password.
+ * Codes of failures that the user can solve: a missing password, a wrong password, a full drive. Clients only ask the
+ * user if the answer is the error, not the task's state.
  */
 const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 
@@ -92,10 +91,8 @@ export class Tasks {
   }
 
   /**
-   * Starts a long task, and returns the answer for the client: the task's id, and also its data if `work` is done at
-   * once. If `work` returns a promise, the task continues after the answer. Otherwise `work` runs in the request's
-   * transaction, and may refuse the request. `wish` describes the task. It is stored, so that the task can be repeated
-   * (`onRetry`) or continued after a restart (`onRestart`).
+   * Starts a task, and returns the answer for the client. If `work` returns a promise, the task continues after the
+   * answer. Otherwise `work` can refuse the request. `wish` is stored for `onRetry` and `onRestart`.
    */
   start(uid: string, kind: string, work: Work, wish?: object): DriveReply {
     const id = newId()
@@ -134,8 +131,8 @@ export class Tasks {
   }
 
   /**
-   * Returns how a tester wants the next task of this kind to end, if a tester has set that. It applies to one task
-   * only. Call this for tasks that aren't started by `start`.
+   * Returns how a tester wants the next task of this kind to end, but only once. Call this only for tasks that don't
+   * use `start`.
    */
   takeScript(kind: string): TaskScript | undefined {
     const index = this.scripts.findIndex(wish => wish.kind === kind)

@@ -20,7 +20,7 @@ const LARGEST_FILE_GIB: Record<MemberType, number> = {
 
 export interface User {
   uid: string
-  /** "" until a phone is bound. */
+  /** The phone number, or "" for an account without one. */
   mobile: string
   nickname: string
   /**
@@ -158,8 +158,8 @@ export class Users {
   }
 
   /**
-   * Adds another membership that allows larger files, besides the membership in `member_type`. `limit` returns the size
-   * in bytes of the largest file that a user may upload with the added membership, and 0 for users without it.
+   * Lets a membership that is not in `member_type` allow larger files. `limit` returns the largest size in bytes, or 0
+   * for users without this membership.
    */
   onLargestFile(limit: (uid: string) => number): void {
     this.otherLimits.push(limit)
@@ -244,10 +244,7 @@ export class Users {
   }
 }
 
-/**
- * Returns a function that does the same as `make`, but keeps the results in memory. Clients send the same device id and
- * the same login token with every request, so most results are needed again.
- */
+/** Keeps the results of `make` in memory, since clients send the same device id and login token with every request. */
 function remembered(make: (text: string) => string): (text: string) => string {
   const known = new Map<string, string>()
   return text => {

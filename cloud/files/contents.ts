@@ -75,8 +75,8 @@ export class Contents {
   }
 
   /**
-   * Moves the finished file at `draft` to the stored contents, whole or not at all. Call this in the transaction that
-   * adds the file to a drive. Otherwise the content could be thrown away as unused.
+   * Moves the finished file at `draft` to the stored contents. Call this in the transaction that adds the file to a
+   * drive, since unused contents may be deleted.
    */
   keep(draft: string, { sha1, md5, size }: Fingerprint): Content {
     const known = this.get(sha1)
@@ -165,8 +165,8 @@ export class Contents {
   }
 
   /**
-   * Returns the path of the file with these bytes, and creates the file if necessary. Returns undefined for some sample
-   * files that are never stored on the disk, because their bytes are generated whenever somebody reads them.
+   * Returns the path of the content's file, and creates the file if necessary. Returns undefined for sample files that
+   * are never stored on the disk.
    */
   async path(id: string): Promise<string | undefined> {
     const { recipe, size } = this.row(id)

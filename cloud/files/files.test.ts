@@ -146,7 +146,7 @@ describe('the list of files', () => {
   })
 
   it.each(['file_type:asc,updated_at:desc', 'file_name:desc', 'size:asc', 'file_type:desc,l_created_at:asc'])(
-    'find a common word in the same order with and without pages, sorted by %s',
+    'returns search results in the same order on small and large pages, sorted by %s',
     async _sort => {
       const entries = Array.from({ length: 90 }, (_, at) => {
         const name = `${at % 3 ? '湖' : '山'} ${at}.${['jpg', 'txt', 'zip'][Math.floor(at / 30)]}`
@@ -324,7 +324,7 @@ describe('changing files and folders', () => {
 })
 
 describe('the list of recent actions', () => {
-  it('groups the actions of each device, newest first, without deleted files', async () => {
+  it('groups files by action and device, newest first, and leaves out deleted files', async () => {
     const user = drive({ 'a/1.jpg': '', 'a/2.jpg': '', 'b/3.txt': '', '4.txt': '' })
     const { recent } = cloud.files
     recent.add(user.uid, 'UPLOAD_PIC', [user.fid('a/1.jpg')])

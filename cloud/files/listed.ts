@@ -7,8 +7,8 @@ import type { Database } from '../core/database.ts'
 export const LISTED = 'is_listed = 1 AND bin = 0 AND file_type = 1'
 
 /**
- * Adds new files to the indexes by which files are listed, many at a time. Adding them one by one would take longer
- * than all the rest of an upload. Call this before a query that uses `LISTED`.
+ * Adds all new files to the indexes for lists, since adding each file at its upload would be slow. Call this before a
+ * query that uses `LISTED`.
  */
 export function listNewFiles(db: Database): void {
   db.run(

@@ -63,8 +63,8 @@ export function sortKey(name: string): string {
     })
 }
 
-// Every three neighbouring characters are a word of the search index. So a phrase finds any part of a name, Chinese
-// included. Each word begins with the user's id, so that the names in other drives don't slow down a search.
+// The search index has a word for every three neighbouring characters, to find any part of a name. Each word begins
+// with the user's id, so that other drives don't slow down a search.
 
 const WORD = 3
 

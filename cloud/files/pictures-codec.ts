@@ -49,8 +49,8 @@ const webpEncoder = once(() => initWebpEncoder(load('webp/codec/enc/webp_enc_sim
 export const MOST_PIXELS = 200_000_000
 
 /**
- * Returns how many pixels a picture has according to its file, so that pictures that are too large can be refused.
- * Returns 0 if the file doesn't say it, and for formats that need no check.
+ * Returns how many pixels a file claims to have, so that pictures that are too large can be refused. Returns 0 if the
+ * number is unknown.
  */
 export function countPixels(bytes: Buffer): number {
   if (bytes.length < 24) return 0
@@ -98,8 +98,8 @@ export async function decodePicture(bytes: Buffer<ArrayBuffer>): Promise<Picture
     await webpDecoder()
     return (await decodeWebp(whole)) as Picture
   }
-  // Phones save photos in the HEIC format. Such files name the type "heic" or "heix". Files that only name the type
-  // "mif1" may be compressed in another way, so they are not decoded here.
+  // HEIC files, such as photos from phones, name the type "heic" or "heix". Files that only name "mif1" are not decoded
+  // here, since they may be compressed in another way.
   if (/^ftyp(mif1.*)?hei[cx]/s.test(bytes.toString('latin1', 4, 64))) {
     // Load the HEIC codec only when it is needed, since this takes a quarter of a second.
     const { default: decodeHeic } = await import('heic-decode')
@@ -118,9 +118,8 @@ export async function encodePicture(picture: Picture, quality: number): Promise<
 const [SHORT, LONG, RATIONAL] = [3, 4, 5]
 
 /**
- * Adds Exif data to a reduced picture, so that browsers report the size of the original. Browsers only accept this size
- * if the resolution in the Exif data is reduced by the same factor as the picture: 72 dots per inch for the original,
- * and 36 for a picture of half its width.
+ * Adds Exif data to a reduced picture, so that browsers report the size of the original. For this, browsers require a
+ * resolution of 72 dots per inch, reduced by the same factor as the picture.
  */
 export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buffer {
   const numbers = (...values: number[]) => {
@@ -133,8 +132,8 @@ export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buf
     ...fields.map(([tag, type, value]) => numbers(tag * 65536 + type, 1, value)),
     numbers(0),
   ]
-  // Calculates at which byte the last two parts of the Exif data begin. Before them come a header of 8 bytes and
-  // directories, which take 6 bytes each and 12 more for each of their fields.
+  // Positions in the Exif data. The header takes 8 bytes, each directory 6 bytes, and each field of a directory 12
+  // bytes.
   const sizesAt = 8 + 6 + 4 * 12
   const resolutionAt = sizesAt + 6 + 2 * 12
   const note = Buffer.concat([

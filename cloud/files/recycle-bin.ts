@@ -12,8 +12,8 @@ const DEEP_DAYS = 10
 
 const ORDER = {
   move_recycle_at: 'move_recycle_at',
-  // All entries of a user stay in the normal recycle bin equally long, and then move to the second, "deep" one. So
-  // sorting by the time of the deletion gives the same order as sorting by the time of this move.
+  // All entries of a user move to the second, "deep" bin equally long after their deletion. So sorting by either time
+  // gives the same order.
   move_deep_recycle_at: 'move_recycle_at',
   file_name: 'name_key',
   size: 'size',
@@ -28,9 +28,8 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
   const { db } = cloud
 
   /**
-   * Returns two points in time, `from` and `to`. Files that were deleted between these times are now in the recycle
-   * bin. With `isDeep`, the times are for the second, "deep" bin, into which files move after their time in the normal
-   * bin.
+   * Returns two points in time. Files that were deleted between them are now in the recycle bin or, with `isDeep`, in
+   * the second, "deep" bin.
    */
   const bounds = (user: User, isDeep: boolean) => {
     const ends = cloud.now() - daysFor(user) * DAY

@@ -29,8 +29,8 @@ export class RecycledRecords {
   }
 
   /**
-   * Moves files and folders into the recycle bin. A folder and everything in it get one common record there. If all the
-   * files and folders are already in the bin, the request is refused with the error code 23004.
+   * Moves entries into the recycle bin. A folder and everything in it get one common record. Refuses with 23004 if all
+   * the entries are already in the bin.
    */
   add(uid: string, fids: readonly string[]): void {
     this.db.transaction(() => {
@@ -111,8 +111,8 @@ export class RecycledRecords {
   }
 
   /**
-   * Returns the path of the folder into which an entry can be restored: `path`, if possible. But if a file now has the
-   * name of a folder on this path, the entry is restored beside that file.
+   * Returns the path of the folder into which an entry is restored. If a file now has the name of a folder in `path`,
+   * only the part before this name is returned.
    */
   private usablePath(uid: string, path: string): string {
     const names = steps(path)

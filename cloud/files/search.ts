@@ -10,8 +10,8 @@ import { highlight, isIn } from './names.ts'
 type FirstRow = Pick<FileRow, 'fid' | 'file_name' | 'file_type'>
 
 /**
- * Returns a query for files and folders in the order of `sort`. It finds all folders, but only a limited number of
- * files of each category. An index already has the files in this order, so the query is fast even in a large drive.
+ * Returns an SQL query for all folders and the first files of each category, in the order of `sort`. Indexes make this
+ * query fast.
  */
 function firstRows(sort: string, listed: string): string {
   const existing = 'SELECT * FROM files WHERE uid = ?1'
@@ -44,8 +44,8 @@ export function registerSearch(cloud: Cloud, files: Files): void {
   }
 
   /**
-   * Returns a page of results for a text that many names contain. To be fast, this searches only the folders, and the
-   * files that come first in the requested order. Undefined if this finds too few results for the page.
+   * Searches only the folders, and the first files in the requested order. This is fast, and enough for a text that
+   * many names contain. Undefined if the page isn't full.
    */
   const amongFirst = (uid: string, wanted: string, sort: string, page: Page): FileRow[] | undefined => {
     const end = page.offset + page.size
@@ -54,9 +54,8 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     const fids: string[] = []
     for (const row of db.all<FirstRow>(firstRows(sort, files.tree.listed()), uid, filesLeft)) {
       if (isWanted(row.file_name)) fids.push(row.fid)
-      // For each category, the query returns only a limited number of files. The search ends after this number of
-      // files, since all of them may belong to one category. Further files of that category would be missing from the
-      // results.
+      // The query returns only a limited number of files of each category. After this number of files, the next file of
+      // a category may be missing, so the search ends.
       if (fids.length === end || (row.file_type === 1 && --filesLeft === 0)) break
     }
     if (fids.length < end) return undefined

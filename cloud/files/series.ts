@@ -8,8 +8,8 @@ import { Category } from './kinds.ts'
 const VIDEO = `video.category = ${Category.video} AND video.bin = 0 AND video.file_type = 1`
 
 /**
- * A series is a folder with videos that somebody shared and the user saved to the drive. The videos are in the folder
- * itself or in its direct sub-folders. In requests and answers, these sub-folders are called "tags".
+ * A series is a folder with videos that the user has saved from a share. In requests and answers, its direct
+ * sub-folders are called "tags".
  */
 export function registerSeries(cloud: Cloud, files: Files): void {
   const { db } = cloud

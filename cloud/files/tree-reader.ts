@@ -133,8 +133,8 @@ export class TreeReader {
   }
 
   /**
-   * An entry and everything below it, folders before their contents. All of it is read by one query: if folders were
-   * read one after another, entries that are moved meanwhile could be missed or found twice.
+   * Returns an entry and everything below it, folders before their contents. All folders are read without a pause.
+   * Otherwise an entry that is moved meanwhile could be missed or found twice.
    */
   below(uid: string, fid: string): PlacedEntry[] {
     const entries: PlacedEntry[] = [this.need(uid, fid)]

@@ -37,8 +37,8 @@ interface NewFile extends FileFacts {
 }
 
 /**
- * The files and folders of all users. Each change is made in a transaction, and throws a refusal if it isn't possible.
- * The first argument is always the owner, so that nobody can reach an entry of another user.
+ * The files and folders of all users. A change that isn't possible throws a refusal. Methods need the id of the owner,
+ * so that nobody can reach an entry of another user.
  */
 export class FileTree extends TreeReader {
   readonly contents: Contents
@@ -99,8 +99,8 @@ export class FileTree extends TreeReader {
       let free = checkName(name)
       let taken = this.child(uid, pdir, free)
       if (taken && clash === 'refuse') throw new Refusal(23008, 'the name exists')
-      // If a file is already called "a", a new folder "a" gets the name "a(1)" instead. If `clash` is "reuse", later
-      // requests for a folder "a" also return the folder "a(1)", and don't create a folder "a(2)".
+      // If a file is called "a", a new folder "a" gets the name "a(1)". If `clash` is "reuse", the next request for a
+      // folder "a" returns "a(1)" again.
       for (let number = 1; taken; number++) {
         if (taken.file_type === 0 && clash !== 'suffix') return taken
         free = numberedName(name, number, true)
@@ -249,8 +249,8 @@ export class FileTree extends TreeReader {
   }
 
   /**
-   * Copies entries with everything below them, also to another account. Both copies share their contents. If a name is
-   * taken, the copy gets a number. Returns the new entries, in the order of `fids`.
+   * Copies entries with everything below them, also to another user. If a name is taken, the copy gets a number.
+   * Returns the new entries, in the order of `fids`.
    */
   copy(...wish: CopyWish): FileRow[] {
     return this.db.transaction(() => {

@@ -12,8 +12,8 @@ export interface ResourceFile {
   path: string
   size: number
   /**
-   * Adds the content of the file to the cloud. Call this function in the same transaction that adds the file to a
-   * drive. Files without this function can't be downloaded.
+   * Adds the content of the file to the cloud. Call this function in the transaction that adds the file to a drive.
+   * Undefined if the file can't be downloaded.
    */
   content?: () => Content
 }

@@ -304,9 +304,8 @@ export class CloudTasks {
   }
 
   /**
-   * A tester can decide that a task succeeds, fails or pauses after clients have asked for its state a certain number
-   * of times. This method is called each time a client asks. It counts these requests, and ends the task after the last
-   * one.
+   * A tester can choose how a task ends, and after how many requests for its state. This method is called for each of
+   * these requests.
    */
   private play(task_id: string): void {
     const played = this.played.get(task_id)
@@ -315,8 +314,8 @@ export class CloudTasks {
     const isOver = ++played.asked > played.polls
     const task = db.get<CloudTask>('SELECT * FROM cloud_tasks WHERE task_id = ?', task_id)!
     if (played.end === 'finish') {
-      // A task is finished only when its files are in the drive, and saving them takes some time. So the saving begins
-      // while the client still gets the answer "running". When the client asks again, the task is finished.
+      // A task is finished only when its files are in the drive. Saving them takes some time, so it begins at the last
+      // request that still gets the answer "running".
       if (played.asked < played.polls) return
       db.onceStored(() => this.begin({ ...task, ends_at: 0 }))
     } else if (!isOver) return

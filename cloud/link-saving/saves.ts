@@ -64,8 +64,8 @@ export function placeFile(
 }
 
 /**
- * Downloads the file of a web link. `found` is the answer of the web server, which has begun to send the file.
- * `onProgress` gets the progress in thousandths. It ends at 990, since the file must still be put into the drive.
+ * Downloads the file of a web link. If the link is already open, `found` is the web server's answer. `onProgress` gets
+ * at most 990 of 1000, since the file isn't in the drive yet.
  */
 export async function fetchFile(
   cloud: Cloud,
@@ -92,8 +92,8 @@ export async function fetchFile(
 }
 
 /**
- * Returns the id of the folder for the saved files: the chosen one, or the folder with the name `otherwise` if the
- * chosen one has been deleted meanwhile.
+ * Returns the id of the folder that the user has chosen. If this folder no longer exists, the parameter `otherwise`
+ * gives the name of another one.
  */
 function target(
   tree: Files['tree'],

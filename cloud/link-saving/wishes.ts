@@ -7,7 +7,7 @@ import { readTorrent } from './torrent.ts'
 
 const LARGEST_TORRENT_FILE = 32 * 1024 * 1024
 
-/** A request to save something: a link, or a torrent file in the user's drive. */
+/** What the user wants to save: the content of a link, or of a torrent file that is already in the drive. */
 export interface Wish {
   url?: string
   fid?: string

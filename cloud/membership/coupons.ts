@@ -15,7 +15,7 @@ export interface Coupon {
   acm_flag?: string
 }
 
-/** The service offers this coupon to a user until the user has accepted it. */
+/** The service offers this coupon to a user until the user's client has accepted it. */
 const OFFER = { product_id: 'svip-season-renewed', discount_id: 'season-welcome', discount_version: '1' }
 const OFFER_DAYS = 7
 const OFFER_TEXTS = {

@@ -115,8 +115,7 @@ function describe(product: Product, coupons: readonly Coupon[], isNew: boolean) 
     ...NO_DISCOUNT,
     ...(isNew && firstBuy),
     coupons: { usable_list: coupons.filter(coupon => coupon.product_id === product_id).map(({ id }) => id) },
-    // The same discount has three names: the payment dialog reads the first one, and the price tag in the header reads
-    // the others.
+    // The same discount has three names. Clients read `weixin_extra`, and the other names only if this one is missing.
     extra: messenger ? { weixin_extra: messenger, weixin_sign: messenger, weixin: messenger } : {},
   }
 }

@@ -63,8 +63,8 @@ export class Push {
   }
 
   /**
-   * Sends a message to every connected client of the user. If there is none, the next client that connects within ten
-   * minutes gets it. In a transaction, the message is sent once the transaction has been stored.
+   * Sends a message to all connected clients of the user, once the current transaction is stored. If no client is
+   * connected, the message waits ten minutes for one.
    */
   send(uid: string, message: PushMessage): void {
     this.sendText(uid, JSON.stringify({ event_time: this.cloud.now(), trace_id: randomUUID(), ...message }))

@@ -14,8 +14,8 @@ export function readHeader(text: string): Record<string, string> {
 }
 
 /**
- * Reads the log records that a client has sent, one JSON record in each line. The client's main process URL-encodes the
- * whole text before sending. A line that isn't a JSON record is returned as a string.
+ * Reads the log records of a client, one JSON record in each line. Other lines are returned as strings. The client's
+ * main process URL-encodes the whole text.
  */
 export function readLogs(body: string): (Record<string, unknown> | string)[] {
   const text = body.startsWith('%') ? decodeText(body) : body

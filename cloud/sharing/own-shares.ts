@@ -128,8 +128,8 @@ function readWish(body: Record<string, any>): Omit<ShareWish, 'fids'> {
 }
 
 /**
- * Returns the ids of the files to share. If the user wants to share many files as one folder, the files are first moved
- * into a new folder, and only the id of this folder is returned.
+ * Returns the ids of the files to share. If the user wants to share them as one folder, the files are moved into a new
+ * folder, and only its id is returned.
  */
 function chosen({ tree }: Files, { uid }: User, body: Record<string, any>): string[] {
   const fids = listField(body, 'fid_list')

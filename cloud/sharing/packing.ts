@@ -9,8 +9,8 @@ import type { Transfers } from '../transfers/index.ts'
 import { isForbidden, type Share, type Shares } from './shares.ts'
 
 /**
- * A share without folders is downloaded file by file if it has at most this many files, and otherwise as one archive.
- * The client looks for single files on the first page of the share's list, so they must all fit there.
+ * A share with more files than this is downloaded as one archive. The client looks for single files only on the first
+ * page of the share's list.
  */
 const MOST_SINGLE = 50
 const GAP_MS = 500
@@ -23,8 +23,8 @@ interface Item {
 }
 
 /**
- * Lets users download a whole share. If the share contains only a few files and no folder, the client gets a link to
- * each file. Otherwise the client gets a link to one archive with all files.
+ * Lets users download a whole share. If it contains only a few files and no folder, the client gets a link to each
+ * file, and otherwise a link to one archive.
  */
 export function registerPacking(cloud: Cloud, files: Files, transfers: Transfers, shares: Shares): void {
   const packs = new SharePacks(cloud, files)
@@ -86,8 +86,8 @@ class SharePacks {
   }
 
   /**
-   * Returns the archive of these items. Undefined while it is still being packed, which begins with the first call. If
-   * packing has failed, the next call refuses, and the call after that begins again.
+   * Returns the archive of these items, or undefined until it is packed. The first call starts the packing. If packing
+   * fails, the next call throws an error, and a further call starts again.
    */
   find(items: readonly Item[]): Content | undefined {
     const pack = digest(items)
@@ -180,8 +180,8 @@ function withUniquePaths(items: readonly Item[]): Item[] {
       tops.set(path, name)
       return { path: name, row }
     }
-    // If a share contains two folders called "a", the second folder is called "a(1)" in the archive. `items` contains
-    // the files of each folder directly after the folder, so `tops` always gives the right folder name for these files.
+    // A second folder "a" is called "a(1)" in `tops`. In `items`, the contents of each folder come directly after the
+    // folder, so they get the right name.
     return { path: tops.get(path.slice(0, slash))! + path.slice(slash), row }
   })
 }

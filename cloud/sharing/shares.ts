@@ -212,14 +212,17 @@ export class Shares {
   }
 
   /**
-   * Returns a proof that the visitor has seen this entry in the share. Clients must send the proof when they save the
-   * entry, so nobody can save an entry that the share didn't show them.
+   * Returns a proof that the share has shown this entry to the visitor. Without the proof, the visitor can't save the
+   * entry.
    */
   fileToken(share: Share, fid: string): string {
     return this.sign(share.share_id, 'file', fid)
   }
 
-  /** Entries at the top ("0") or in a folder of the share, as SQL that begins with FROM. */
+  /**
+   * Returns the FROM and WHERE of an SQL query for the entries in a folder of the share. The folder "0" is the top of
+   * the share.
+   */
   inside(share: Share, pdirFid: string): { from: string; values: string[] } {
     if (pdirFid === ROOT)
       return {

@@ -12,8 +12,8 @@ import { accessDenied, BUCKET, callbackFailed, type Signatures } from './signatu
 const LARGE = 256 * 1024
 
 /**
- * Receives small objects, each in one request. The signed policy in the request describes the object, so the main
- * process needn't be asked. An object appears under its key only when it is complete and matches this description.
+ * Receives small objects without asking the main process. Each request contains one object, and a signed policy that
+ * describes the object.
  */
 export class Forms {
   private readonly signatures: Signatures

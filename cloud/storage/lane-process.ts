@@ -10,9 +10,8 @@ import type { LaneAnswer, LaneConnection, LaneOptions, LaneOrder, LaneReport } f
 import { sendFile } from './send-file.ts'
 import { Signatures } from './signature.ts'
 
-// Encrypting and moving bytes keeps a thread busy, so transfers have processes of their own, which the code calls
-// lanes. A lane asks the main process where to read or write each large file. It needn't ask about small files: their
-// signed policies contain all that it must know.
+// A lane is a process for transfers, since encrypting and moving bytes would keep the main process busy. The lane asks
+// the main process where each large file is stored.
 
 interface Exchange {
   raw: IncomingMessage

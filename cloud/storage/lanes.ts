@@ -80,9 +80,8 @@ interface LaneEntry {
 }
 
 /**
- * Starts the transfer processes, which receive and send files so that the main process needn't do this work. All
- * transfer processes share one port. This port stays the same after a restart, since clients store addresses with this
- * port for unfinished uploads.
+ * The processes that receive and send files. They share one port. This port stays the same after a restart, since
+ * clients store it with unfinished uploads.
  */
 export class Lanes {
   private readonly cloud: Cloud

@@ -33,8 +33,8 @@ const noSuchUpload = () => new Refusal('NoSuchUpload', 'there is no such upload'
 const changed = (why: string) => new Refusal('ContextCompareFailed', why)
 
 /**
- * Large objects that are being uploaded. Each part is written directly to its place in the object's file, so nothing
- * has to be joined at the end. A stored part never changes, so the hashes of the parts remain valid.
+ * Uploads of large objects in several parts. Each part is written directly to its place in the object's file. A stored
+ * part never changes, so the hashes stay valid.
  */
 export class MultipartUploads {
   private readonly cloud: Cloud

@@ -31,8 +31,8 @@ export async function sendFile({ path, from, to }: FileRange, response: ServerRe
       await slot.sent
       const piece = await readPiece(file, slot.buffer, position, to)
       slot.sent = write(response, piece)
-      // The code that awaits this promise later still gets the error. Without this handler, an early error would end
-      // the process.
+      // The code awaits this promise later, and gets the error then. Without this handler, an early error would end the
+      // process.
       slot.sent.catch(() => {})
       position += piece.length
     }

@@ -24,8 +24,8 @@ export function parseHashContext(header: string): Sha1State | undefined {
 }
 
 /**
- * Returns the SHA-1 of all bytes up to this state. The system's fast hash functions return finished hashes, but no
- * states. So this turns a state into a hash, which can be compared with theirs.
+ * Returns the SHA-1 of all bytes up to this state. The system's fast hash functions return no states, so only finished
+ * hashes can be compared.
  */
 export function digestOf({ words, bytes }: Sha1State): string {
   const schedule = new Int32Array(80)

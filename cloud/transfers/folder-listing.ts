@@ -62,8 +62,8 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
 }
 
 /**
- * Replaces each ";" in a folder's name by "_", since clients split the list at every ";". If another file or folder in
- * the same place already has the new name, this function also adds a number.
+ * Replaces each ";" in a folder's name by "_", since clients split the list at every ";". Adds a number if the new name
+ * is taken.
  */
 function plain(name: string, taken = new Set<string>()): string {
   if (!name.includes(';')) return name

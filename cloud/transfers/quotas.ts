@@ -51,9 +51,8 @@ export function registerQuotas(cloud: Cloud): void {
 
   cloud.drive('POST /1/clouddrive/quota/dlt/report', ({ user, body }) => {
     if (textField(body, 'dlt_key') !== FAST) throw new Refusal(14007, 'there is no such quota')
-    // Some memberships have no limit for fast downloads, and clients don't report the downloads of such members. If a
-    // client reports a download all the same, its data about the membership is outdated. This error makes the client
-    // load the data again.
+    // Clients report fast downloads only for users who have a limit. If this user has none, the client has old data
+    // about the membership. The error makes the client load the data again.
     if (isUnlimited(user)) throw new Refusal(14001, 'the membership has changed')
     const { quota, used } = fastQuota(user)
     const counted = { quota, used: Math.min(quota, used + listField(body, 'fids').length) }

@@ -280,15 +280,13 @@ describe('the object storage', () => {
     expect((await contentOf(ok(await me.finish(form)).data.fid)).equals(bytes)).toBe(true)
   })
 
-  it('refuses a forged upload policy that was signed as if it were a request', async () => {
+  it('refuses an upload policy that a client has written, even if the drive has signed it', async () => {
     const bytes = noise(100, 'forged')
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // An upload policy tells the storage which file a client may upload. Only the drive may write such policies, but
-    // here a client writes one itself and asks the drive to sign it. The drive signs any text that ends with the
-    // address of the client's own upload, so the client adds this address below the policy. When the storage reads the
-    // policy, it stops at the "=", and so ignores the address.
+    // The drive signs any text that ends with the path of the client's upload. So the client adds "=" and this path to
+    // its own policy. The storage reads a policy only up to the "=".
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),

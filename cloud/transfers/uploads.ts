@@ -278,15 +278,14 @@ export class Uploads {
   }
 
   /**
-   * The sender of a large file computes its hashes while it sends the parts, so the drive gets them only during the
-   * upload. If the drive then finds that it already has the same content, it needs no more parts, and the upload is
-   * finished.
+   * Takes the hashes of a large file, which the client computes while it sends the parts. If the drive already has the
+   * same content, the upload ends at once.
    */
   private takeHashes({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
     const fingerprint = { sha1: hashField(body, 'sha1'), md5: hashField(body, 'md5'), size: row.size }
-    // While a client is sending a large file in parts, the drive accepts new hashes for the file. In all other cases,
-    // the drive already has the file's hashes, and the client must send the same ones.
+    // The drive accepts new hashes only while a client sends a file in parts. In all other cases, the client must send
+    // the hashes that the drive already has.
     if (row.state === State.open && row.upload_id) {
       const known = this.files.contents.find(fingerprint)
       if (known) {

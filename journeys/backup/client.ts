@@ -1,5 +1,5 @@
-// Runs a client without windows in a separate process, so that a test can kill and restart the client. The client backs
-// up one folder, and carries out the commands that the test sends.
+// Runs a client without windows in its own process, so that a test can kill the client. The client backs up one folder,
+// and carries out the commands of the test.
 import { parseArgs } from 'node:util'
 import { openTransfers, type Session } from '../../tools/lib/transfers.ts'
 

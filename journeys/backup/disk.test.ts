@@ -97,7 +97,7 @@ describe('a backup during disk errors', () => {
   })
 
   it('a backup notices that its disk was unplugged while no client ran, even if an empty folder has taken its place', async () => {
-    // "/dev/pts" plays the disk that is unplugged, since every machine has this file system.
+    // The test uses "/dev/pts" as the disk, since every machine has this file system.
     await symlink('/dev/pts', root)
     await add()
     await client.stands(ETaskStatus.FINISH)

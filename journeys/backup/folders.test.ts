@@ -200,7 +200,7 @@ describe('a backup of a folder', () => {
     await client.stands(ETaskStatus.PAUSE)
     await plant('b.txt')
     await until('the new file to wait', () => client.folder().waitingNum === 1)
-    // The new file must rest for 3 seconds before it counts as finished.
+    // The client uploads a new file only after it has not changed for 2 seconds. So the test waits a little longer.
     await until(
       'the new file to rest',
       () => client.folder().counts.all === 2 && performance.now() > pausedAt + 3000,

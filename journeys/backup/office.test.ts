@@ -158,8 +158,8 @@ it('the office backup reports a document that it cannot upload, and uploads the 
   await writeFile(file, 'two')
   expect(await save(file)).toEqual([{ code: 'TASK_BACKUP_FAIL', msg: '备份任务执行失败' }, null])
   expect(await ask('handleOfficeBackupInfo', [file])).toMatchObject([null, { taskInfos: [{ size: 3 }] }])
-  // The user has saved the text "two", which the client couldn't upload yet. While the client is closed, the user
-  // writes more text without saving it. When the client starts again, it must upload "two".
+  // The client couldn't upload the saved text "two" yet. After a restart it must upload "two", and not the text that
+  // the user hasn't saved.
   await closeClient()
   await writeFile(file, 'three, not saved')
   await cloud.steer.send('DELETE', '/faults')

@@ -14,8 +14,8 @@ interface Surroundings {
   readonly ask: Ask
   readonly random: () => number
   /**
-   * This folder contains `root`, which is backed up, and two folders that can each be the user's desktop. The settings
-   * of the backup say which of the two is the desktop, and the user often changes this.
+   * Contains the folder `root`, which is backed up, and two other folders. The user often changes which of these two is
+   * the desktop.
    */
   readonly home: string
   readonly root: string

@@ -38,8 +38,8 @@ interface Part {
 type Transfer = Record<string, string | readonly string[]>
 
 /**
- * Measures how fast files can be sent to the cloud and downloaded from it. For comparison, the same client also moves
- * the same 2 GiB to and from a plain web server. Both servers use TLS.
+ * Measures how fast the cloud receives and sends files. For comparison, a plain web server with TLS receives and sends
+ * the same 2 GiB.
  */
 export async function bench(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-transfers-'))

@@ -104,7 +104,7 @@ function row(i: number): Record<string, string | number> {
 }
 
 async function timed(run: () => unknown): Promise<number> {
-  // Clears up first. Otherwise this measurement would pay for what earlier measurements have left.
+  // Removes the garbage of earlier measurements, which would make this one slower.
   collectGarbage()
   const started = performance.now()
   await run()

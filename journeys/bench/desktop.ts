@@ -33,8 +33,8 @@ export async function bench(): Promise<void> {
 }
 
 /**
- * Adds a film of 2 GiB to the drive. The file is mostly empty, and only its end contains video data. So the player must
- * request the end of the file before it can show anything.
+ * Adds a film of 2 GiB to the drive. All video data is at the end of the file, so the player must request the end
+ * before it can show anything.
  */
 async function addFilm({ cloud }: SignedInClient): Promise<string> {
   const { tree, contents } = cloud.files

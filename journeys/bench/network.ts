@@ -12,7 +12,7 @@ const ROUNDS = 5
 
 interface Candidate {
   readonly name: string
-  /** Reads a small answer whole. */
+  /** Reads the whole body of a small answer. */
   small(url: string): Promise<Uint8Array>
   /** Reads a body piece by piece. */
   big(url: string): Promise<AsyncIterable<Uint8Array>>

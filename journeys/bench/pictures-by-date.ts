@@ -10,7 +10,7 @@ declare global {
 
 const PICTURES = 5000
 const UID = '1010'
-/** How many pixels the list scrolls in each frame. This is enough to replace all visible pictures. */
+/** How many pixels the list scrolls in each frame. This replaces almost all visible pictures. */
 const SCROLL_PX = 600
 const DAY_MS = 86_400_000
 

@@ -16,8 +16,8 @@ const ERRORS_A_SECOND = 1000
 const ERROR_SECONDS = 10
 const SAMPLES = 200
 /**
- * How many samples of its own load the client takes in a second. It takes one a minute for its log, and one every five
- * minutes for the statistics.
+ * How many times a second the client measures its use of processor and memory: once a minute for the reports about its
+ * processes, and once every five minutes for the statistics.
  */
 const SAMPLES_A_SECOND = 1 / 60 + 1 / 300
 
@@ -98,9 +98,8 @@ async function atRest({ shell }: TestShell): Promise<void> {
     log: console,
   })
   const plugin = new NodeResourcePlugin({
-    // The monitor measures the load at most once a second. If it is asked more often, it returns the last values, which
-    // costs almost nothing. So the benchmark also measures the load itself each time, to count the full cost of a
-    // sample.
+    // The monitor measures the load at most once a second, and otherwise repeats the last values. So this function also
+    // measures the load, to count the full cost each time.
     readMetrics: async () => {
       await Promise.all([shell.readLoad(), shell.readProcesses()])
       return (await monitor.getSysInfoAsync()).appMetrics

@@ -38,8 +38,8 @@ const painted = (page: Page) =>
   )
 
 /**
- * Compares how fast the settings and an empty window appear. They are opened in turn, so that other busy programs slow
- * down both of them.
+ * Compares how fast the settings and an empty window appear. The two windows open in turn, so that a busy machine
+ * affects both alike.
  */
 async function settings({ main, client }: SignedInClient): Promise<void> {
   await using test = await startShellForTest({ headless: false })

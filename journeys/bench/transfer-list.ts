@@ -24,10 +24,7 @@ const ROUNDS = [
   { tab: 'complete', isSteady: false },
 ] as const
 
-/**
- * Measures how busy the main window is while it lists thousands of uploads. In some rounds about a hundred uploads end
- * each second. In the others, uploads end as fast as the client can send them.
- */
+/** Measures how busy the main window is while it lists thousands of uploads and many of them end. */
 export async function bench(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'transfer-list-'))
   await using running = await startSignedIn()

@@ -52,8 +52,8 @@ const PACKAGES = {
 }
 
 /**
- * Measures how quickly the client uploads and downloads files, compared with programs such as curl and rclone. All of
- * them use the same test server.
+ * Measures how quickly the client uploads and downloads files, compared with curl, aria2 and rclone. Curl and aria2 use
+ * the same test server as the client, and rclone uses an SFTP server.
  */
 export async function bench(): Promise<void> {
   const missing = Object.entries(PACKAGES).filter(([file]) => !existsSync(file))
@@ -375,10 +375,7 @@ async function freePort(): Promise<number> {
   return port
 }
 
-/**
- * Opens a port that passes all data on to the given port, and the answers back. Requests and answers each wait for half
- * of the delay, so a client waits for the whole delay until it gets an answer.
- */
+/** Opens a port that passes all data on to the given port, and the answers back. Each way takes half of `DELAY_MS`. */
 async function openSlowLine(port: number): Promise<number> {
   const pass = (from: Socket, to: Socket) => {
     from.on('data', bytes => setTimeout(() => to.write(bytes), DELAY_MS / 2))

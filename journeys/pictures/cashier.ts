@@ -6,10 +6,7 @@ import { startSignedIn } from '../support/main-window.ts'
 
 const PRODUCTS = '/1/clouddrive/products/sold/scene'
 
-/**
- * Takes pictures of the payment dialog for different kinds of users, and of the error messages in this dialog. The
- * pictures also show the button that opens the payment dialog, because the button names a price.
- */
+/** Takes pictures of the payment dialog for different kinds of users, and of its error messages. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   async function open(main: Page): Promise<void> {
     await main.locator('.pc-member-entrance').click()

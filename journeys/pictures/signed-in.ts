@@ -19,8 +19,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     const login = await client.page('login-window.html')
     const ways = signInWays(cloud, login)
     await ways.code('wechat')
-    // The login window contains a web page with a QR code for signing in with the messenger app. Waits until this web
-    // page is completely drawn, because that can take longer than drawing the rest of the window.
+    // The web page with the messenger's QR code can take longer to draw than the rest of the login window.
     await atRest(await ways.messengerPage())
     await save(login, 'login-messenger')
     await ways.choose('短信登录')

@@ -173,8 +173,8 @@ async function readProperty(display: Display, window: number, name: string): Pro
 }
 
 /**
- * The tests need a version of mutter, GNOME's window manager, that works with X11. The newest versions only work with
- * Wayland. Returns an empty text if the installed version works with X11, and otherwise the name of what is missing.
+ * The tests need X11, but the newest versions of mutter, GNOME's window manager, only work with Wayland. Returns what
+ * is missing, or an empty text.
  */
 function missingX11(): string {
   return execFileSync('mutter', ['--help'], { encoding: 'utf8' }).includes('--x11') ? '' : 'a mutter for X11'

@@ -1,8 +1,8 @@
 import type { Page } from 'puppeteer-core'
 
 /**
- * Makes a double click. The second click is sent only when the page has handled the first one, which may take long. The
- * page still sees a double click, since the two clicks carry times that lie only 0.2 seconds apart.
+ * Makes a double click, even if the page handles the first click slowly. For that, the two clicks carry times that are
+ * only 0.2 seconds apart.
  */
 export async function doubleClick(
   page: Page,

@@ -2,9 +2,8 @@ import { open } from 'node:fs/promises'
 import { workerData } from 'node:worker_threads'
 
 /**
- * Makes threads crash, so that tests can see what happens then. A thread that computes the hash of a file crashes when
- * it tries to open the file. `lives` contains the number of crashes that are still to come. After the last crash, all
- * threads work.
+ * Makes a thread crash when it opens a file to compute the file's hash. `lives[0]` is the number of crashes that are
+ * still to come.
  */
 export function openFilePort(lives: Int32Array) {
   return {

@@ -14,7 +14,10 @@ const TOGGLES =
   '[aria-haspopup], [aria-expanded], [aria-pressed], [aria-checked], .check-btn, [aria-label=更多], [aria-label=后退], [aria-label=前进]'
 const BUTTONS = 'button, [role=button], li'
 
-/** Clicks each button a second time at once. If another button has taken its place by then, that gets the click. */
+/**
+ * Repeats each click on a button after a short pause. If another button is in the same place by then, that other button
+ * gets the second click.
+ */
 export function makeImpatient(page: Page): void {
   const { mouse } = page
   const click = mouse.click.bind(mouse)

@@ -19,8 +19,8 @@ export function randomOf(seed: number): () => number {
 }
 
 /**
- * Creates the folder for the random tests of a test file, with databases and logs of client and cloud. If a test fails,
- * the folder is kept, since the same failure may not occur again, and `npm test` prints its path.
+ * Creates a folder for the databases and logs of random tests. If a test fails, the folder is kept, since the same
+ * failure may not occur again.
  */
 export function evidenceFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'random-'))

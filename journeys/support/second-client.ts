@@ -4,9 +4,8 @@ import { WebSocket } from 'ws'
 const RESUME = 'Runtime.runIfWaitingForDebugger'
 
 /**
- * Connects puppeteer to a browser that the shell already controls. Puppeteer usually stops each new page, and continues
- * it when puppeteer is ready. By then, the shell may not have installed its bridge. So only the shell may stop and
- * continue pages.
+ * Connects Puppeteer to a browser that the shell already controls. The shell stops each new page until its bridge is
+ * installed. So only the shell may stop and continue pages, and Puppeteer must do neither.
  */
 export async function connectAsSecond(address: string): Promise<ConnectionTransport> {
   const socket = new WebSocket(address, { perMessageDeflate: false, maxPayload: 256 * 1024 * 1024 })
@@ -29,6 +28,6 @@ export async function connectAsSecond(address: string): Promise<ConnectionTransp
   }
   socket.on('message', data => transport.onmessage?.(data.toString()))
   socket.on('close', () => transport.onclose?.())
-  socket.on('error', () => {}) // "close" follows
+  socket.on('error', () => {}) // a "close" event comes after each error
   return transport
 }

@@ -29,8 +29,8 @@ export function signInWays({ steer }: TestCloud, login: Page) {
     })
   const smsPage = () => embedded('/cas/custom/login')
   /**
-   * The tokens of the QR codes that `code` has already returned. When the login window shows a new QR code, the service
-   * may still list the old one, and `code` must not return the old one again.
+   * The tokens of the QR codes that `code` has returned. The service may still list these QR codes when the login
+   * window shows a new one.
    */
   const scanned = new Set<string>()
   return {

@@ -12,8 +12,8 @@ export interface Sites {
 }
 
 /**
- * Starts small web sites on this machine. For each request, `page` returns the HTML text to send, or an object with the
- * content and its type. If the object contains `login`, the site asks the visitor for a user name and a password.
+ * Starts small web sites on this machine. `page` returns the answer to each request. If the answer contains `login`,
+ * the site asks for a user name and a password.
  */
 export async function startSites(
   page: (

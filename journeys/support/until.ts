@@ -6,8 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises'
  */
 export const PATIENCE_MS = 60_000
 /**
- * However long one call of `look` takes, `until` subtracts at most this much from the remaining waiting time. A longer
- * call means that the whole machine was stuck, and a test must not fail because of that.
+ * Each call of `look` uses up at most this much of the waiting time. A longer call means that the whole machine was
+ * stuck, and a test must not fail because of that.
  */
 const LONGEST_LOOK_MS = 5000
 

@@ -191,8 +191,8 @@ describe('a large file is uploaded in several parts', () => {
       .outcome
     expect(error).toMatchObject({ code: 'FLASH_FINISH' })
 
-    // The service ends the upload, since it already has the content. The storage then refuses the parts that are under
-    // way, before the sender has the answer of the service. This must not count as a failure.
+    // The service ends the upload, since it already has the content. The storage then refuses the parts that are still
+    // on their way, before the client gets the answer of the service. This must not count as a failure.
     const slow = await uploader.announce('parts', 'slow.bin', { length })
     const path = `/${slow.data['obj_key']}`
     const isTaken = Promise.withResolvers<void>()

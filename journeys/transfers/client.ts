@@ -1,5 +1,5 @@
-// A client for tests, which kill it and start it again. At its first start it begins the given tasks. Later it
-// continues the tasks that it finds. It ends by itself when everything is finished.
+// A client that tests kill and start again. The first start begins the given transfers, and each later start continues
+// them. The client ends when all transfers are finished.
 import { parseArgs } from 'node:util'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'

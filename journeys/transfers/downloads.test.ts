@@ -189,7 +189,7 @@ describe('downloads from the drive', () => {
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(650)
   })
 
-  it('each file of a folder is fetched once, even when the user clears, pauses and continues files while the list loads', async () => {
+  it('fetches each file of a folder once, even if the user clears the list of finished files and pauses', async () => {
     await put('/long/page.txt', { content: 'page', count: 310 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
     await fault('/1/clouddrive/file/download', { held: true }, 0)

@@ -20,7 +20,7 @@ import {
 
 startUserForEachTest()
 
-it('files on a network share that does not answer do not delay other uploads, and are uploaded once it answers', async context => {
+it('other uploads go on while a network share does not answer, and its files are uploaded later', async context => {
   needHungDisk(context)
   const paths: string[] = []
   for (let number = 0; number < 6; number++)

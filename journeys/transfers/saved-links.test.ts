@@ -120,8 +120,8 @@ it(
 )
 
 /**
- * Reads each file from the test drive, and returns the hash of its bytes. The drive stores no bytes for some files, but
- * generates them when they are read. So there is nothing on disk from which to compute the hash.
+ * Returns the hash of each file's bytes. The test drive knows no hash of its sample files, since it creates their bytes
+ * only when somebody reads them.
  */
 async function withBytes(cloud: TestCloud, files: ReadonlyMap<string, string>): Promise<Map<string, string>> {
   const { contents } = cloud.files

@@ -80,7 +80,7 @@ it(
       await mkdir(savePath, { recursive: true })
       const session = { uid: who.uid, cookies: cookiesOf(who, cloud.addresses.drive) }
       const work: ClientWork = { dataDir: cloud.dataDir, home, session, kind: 'download', savePath, infos }
-      // The line is so slow that links expire and clients are killed in the middle of a file.
+      // The files arrive slowly, so that links expire and the test kills clients in the middle of a file.
       await cloud.steer.post('/faults', { path: '/download/*', times: 0, fault: { rate: 600_000 } })
       await torture(cloud, work, { seconds: SECONDS, random, closers })
       return savePath
@@ -128,8 +128,8 @@ const NAMES = [
 ]
 
 /**
- * Creates two folders in the drive. The first is shared as a whole. It has many levels, and a list too long for one
- * answer. The files of the second are shared without their folder.
+ * Creates two folders in the drive. "tree" is shared as a whole, and its list is too long for one answer. The files in
+ * "single" are shared without their folder.
  */
 function plant({ files }: TestCloud, uid: string, random: () => number): void {
   const add = (pdir_fid: string, file_name: string, size: number) =>

@@ -130,8 +130,8 @@ async function changeFile(root: string, versions: Versions, random: () => number
 }
 
 /**
- * Replaces a file in the drive, as another of the user's devices would. This should happen while the client downloads
- * the file. Small files arrive too quickly for that, so large ones are preferred.
+ * Replaces a file in the drive, as another device would. Prefers large files, because the client should still be
+ * downloading the file.
  */
 function replaceInDrive({ files }: TestCloud, uid: string, served: Versions, random: () => number): void {
   const paths = [...served.keys()].filter(path => /\/(large|edge)\//.test(path) || random() < 0.01)

@@ -71,8 +71,8 @@ export async function torture(
       // a client that has already begun its transfers.
     } else if (kind < 0.92) {
       troubles.rivals++
-      // A second client starts while the first one still works on the same tasks, so the second one must end with an
-      // error. It may only succeed if the first one has just finished.
+      // A second client must end with an error while the first one works on the same tasks. If the first one has just
+      // finished, the second may succeed.
       const rival = start()
       const code = await rival.ended
       if (client.process.exitCode === null) expect(code, rival.said.join('')).not.toBe(0)

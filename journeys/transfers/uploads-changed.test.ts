@@ -104,7 +104,7 @@ describe('uploads of changed files', () => {
     { size: 5, call: 'formupload/pre' },
     { size: 0, call: 'upload/pre' },
   ])(
-    'an upload of $size bytes replaces the first version when the answer to "$call" was lost and the file has changed since',
+    'a changed file of $size bytes replaces its old version in the drive, even if the answer to "$call" was lost',
     async ({ size, call }) => {
       const content = bytes(size)
       if (call === 'formupload/pre') cloud.files.contents.add(Buffer.from(content))
@@ -127,7 +127,7 @@ describe('uploads of changed files', () => {
     { size: 5, road: '/1/clouddrive/file/formupload/pre' },
     { size: 9 * MIB, road: '/1/clouddrive/file/update/hash' },
   ])(
-    'an upload of $size bytes includes a change that was made while the service recognised the old content',
+    'an upload of $size bytes includes a change made before the service answers that it has the old content',
     async ({ size, road }) => {
       const known = bytes(size)
       cloud.files.contents.add(Buffer.from(known))

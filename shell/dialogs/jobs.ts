@@ -100,11 +100,9 @@ export interface NoticesAnswer {
   readonly clicked: boolean
 }
 
-/**
- * The client sends these messages to dialog pages that are already open. `NOTICES_CHANGED` contains all notices that
- * the page must show now. `SHOW_PATH` contains the path of a file or folder that the file browser must show.
- */
+/** This message tells the open page of notices which notices it must show now. */
 export const NOTICES_CHANGED = 'dialogs.notices'
+/** This message tells the open file browser which file or folder it must show now. */
 export const SHOW_PATH = 'dialogs.show-path'
 
 export const NOTICE_SIZE = { width: 340, height: 88 }

@@ -17,8 +17,8 @@ export interface Location {
 const PATIENCE_MS = 2000
 
 /**
- * Finds the folder that the file dialog shows first. If the user is to choose something, and `path` is a folder, this
- * is `path` itself. Otherwise it is the folder around `path`, so that the user sees `path` in the list.
+ * Returns the folder that contains `path`, so that the dialog can select `path` there. If the user has to choose
+ * something, and `path` is a folder, returns `path` itself.
  */
 export async function locate(path: string | null, job: FilesJob): Promise<Location> {
   const home = job.places[0]?.path ?? '/'

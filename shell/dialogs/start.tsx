@@ -6,8 +6,8 @@ import { ANSWER, FIT, type Fit, type Size, START } from './jobs.ts'
 
 /** Asks the host what this dialog, menu or notice has to show, and shows it. */
 export async function startPage<Job>(draw: (job: Job) => ReactNode | Promise<ReactNode>): Promise<void> {
-  // The host shows some dialogs in a frame on top of the window's page. At first, the frame has the outer size of the
-  // window, which is larger than the page. So the dialog makes the frame exactly as large as the page.
+  // Some dialogs are in a frame over the window's page. At first, this frame has the outer size of the window, which is
+  // larger than the page. So the frame gets the page's size here.
   const frame = window.frameElement as HTMLElement | null
   if (frame) Object.assign(frame.style, { width: '100%', height: '100%' })
   const job: Job | undefined = await shell.call(START)

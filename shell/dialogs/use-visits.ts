@@ -2,8 +2,8 @@ import { useCallback, useState } from 'react'
 import { nameOf, parentOf } from './paths.ts'
 
 /**
- * The history of opened folders. `back` and `forward` are undefined where there is nothing to go to. `arrive` is called
- * after a step back or forward, with the name of the entry to select in that folder.
+ * The history of opened folders. `back` is undefined at the first folder, and `forward` at the last. After a step
+ * back or forward, `arrive` gets the name of the entry to select.
  */
 export function useVisits(first: string, arrive: (name: string | null) => void) {
   const [{ paths, at }, setVisits] = useState({ paths: [first] as readonly string[], at: 0 })

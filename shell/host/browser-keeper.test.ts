@@ -7,8 +7,8 @@ const FAILED = Object.assign(new Error('killed'), { code: 'BROWSER_FAILED' })
 const NO_ROOM = Object.assign(new Error('no room'), { code: 'DISK_FULL' })
 
 /**
- * Starts one browser after the other. `course` says for each start whether it fails. The first browser that runs ends
- * at once, so that the keeper must replace it.
+ * Starts browsers one after another. `course` says for each start whether it fails. The first browser ends right after
+ * its start, so that the keeper must replace it.
  */
 async function follow(...course: readonly (Error | 'runs')[]) {
   let starts = 0

@@ -74,7 +74,7 @@ it('does not write unchanged settings again, since that would fail on a full dis
 })
 
 it.runIf(process.platform === 'linux')(
-  'frees a profile from a browser whose client was killed, but not from one that is in use',
+  'ends a browser whose client was killed, but not the browser of a running client',
   async () => {
     const profile = await newProfile()
     const lock = join(profile, 'SingletonLock')

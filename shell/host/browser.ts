@@ -270,8 +270,8 @@ export class Browser {
     const known = this.arrived.has(target.targetId)
     this.arrival(target.targetId).resolve(session)
     if (known) return
-    // The browser may report a page before it answers our request to open this page. So wait for the answers to all
-    // such requests: they name the pages that we have opened. Any other page isn't ours, and is closed.
+    // The browser may report a page before it answers our request to open this page. Only these answers show which
+    // pages are ours. So wait for them before closing a page.
     const ours = await Promise.all([...this.opening].map(opening => opening.catch(() => null)))
     if (ours.some((created: any) => created?.targetId === target.targetId)) return
     this.arrived.delete(target.targetId)

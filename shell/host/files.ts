@@ -83,8 +83,8 @@ export const fileOperations: PageFiles = {
       const paths = names.map(name => folder + sep + name)
       await statEach(paths, (index, state) => {
         if (!(state instanceof Error)) batch.push({ name: names[index]!, ...state })
-        // The list leaves out each entry that can't be read. ENOENT and ELOOP are harmless: the entry was deleted, or
-        // is a broken link. Any other error means that the system refuses access. It is thrown if the list stays empty.
+        // An entry that can't be read is left out. If no entry can be read, the error is thrown, unless the entry was
+        // deleted or is a broken link.
         else if (!isOneOf(state, 'ENOENT', 'ELOOP')) refused ??= state
       })
       if (batch.length === 0) continue
@@ -160,9 +160,8 @@ export const fileOperations: PageFiles = {
 /**
  * Moves a file to `to`, or to the next free name if `to` is taken. Returns null if `to` is on another file system.
  *
- * Two files that arrive together must not take the same name. So the file gets its new name by a hard link, which never
- * replaces another file, and then loses the old name. On disks without hard links, an empty file reserves the name, and
- * the moved file then replaces it.
+ * The file gets its new name by a hard link, since a link never replaces another file. On disks without hard links, an
+ * empty file reserves the name first.
  */
 async function renameToFreeName(from: string, to: string): Promise<string | null> {
   const { dir, name, ext } = parse(to)
@@ -174,8 +173,8 @@ async function renameToFreeName(from: string, to: string): Promise<string | null
       return target
     } catch (error) {
       if (isOneOf(error, 'EEXIST')) {
-        // An earlier move of this file may have been interrupted, for example because the disk was pulled out. Then the
-        // file already has its new name, and only the old name must still be deleted.
+        // An earlier move may have been interrupted after the file got its new name. Then only the old name must still
+        // be deleted.
         if (!(await isSameFile(from, target))) continue
         await unlink(from)
         return target
@@ -234,8 +233,8 @@ async function copyDurably(from: string, to: string): Promise<void> {
 }
 
 /**
- * Reads the size and the dates of each file, and passes them to `onState` as soon as they are known, in no particular
- * order. This function calls Node.js's `stat` with callbacks, since `stat` with promises takes three times as long.
+ * Passes the size and dates of each file to `onState`, in no particular order. With promises instead of callbacks,
+ * `stat` would take three times as long.
  */
 function statEach(
   paths: readonly string[],

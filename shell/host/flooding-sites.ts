@@ -8,24 +8,23 @@ const PAUSE_MS = 1000
 const PATIENCE_MS = 2000
 const MEASURE_MS = 1000
 /**
- * If a process spends at least this share of the measured time on messages to the browser, it is suspected. A film
- * needs 1 %, and a flooding site takes all it can get.
+ * A process may be flooding the browser if it spends at least this share of the time on messages. A film needs only a
+ * hundredth.
  */
 const LEAST_SHARE = 0.04
 /**
- * Several sites may flood the browser with messages at the same time. The client kills the process of the site that
- * spends the most time on messages. The client also kills the process of every other site whose time is at least this
- * fraction of the busiest site's time.
+ * Several sites may flood the browser at once. So the client ends every site that spends at least this fraction of the
+ * busiest site's time on messages.
  */
 const LEAST_PART_OF_BUSIEST = 0.5
 /**
- * After the client has killed the process of a flooding site, the browser may still be busy with the site's messages.
- * The browser gets this much time to answer before the client looks for another flooding site.
+ * After a flooding site was ended, its messages may still keep the browser busy. The client waits at most this long
+ * before it looks for another site.
  */
 const RECOVERY_MS = 60_000
 /**
- * While a site floods the browser with messages, the browser is busy for at least this share of the time. If it is less
- * busy and still doesn't answer, the reason is another one, such as a slow disk. Then no site is ended.
+ * No site is ended if the browser is busy for less than this share of the time. Then something else keeps the browser
+ * from answering, such as a slow disk.
  */
 const LEAST_SHARE_OF_BROWSER = 0.25
 /** The thread by which a page's process sends messages to the browser. */
@@ -34,9 +33,8 @@ const TALKING_THREAD = 'Chrome_ChildIOT'
 const watched = new WeakSet<Session>()
 
 /**
- * Kills the processes of web sites that send more messages than the browser can handle, such as lines for the console.
- * During such a flood, no window of the client answers, so the user can't close the site. The returned promise rejects
- * when the client's page that shows the sites has closed.
+ * Ends web sites that send the browser more messages than it can handle. Otherwise no window would respond. Rejects
+ * when `page` has closed.
  */
 export async function endFloods(
   page: Session,
@@ -75,7 +73,7 @@ export async function endFloods(
 function end(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL')
-  } catch {} // it has just gone by itself
+  } catch {} // the process has already ended
 }
 
 interface Talking {
@@ -117,7 +115,7 @@ async function talkingTimes(browserPid: number): Promise<Map<number, number>> {
     }
   }
   const pids = (await readdir('/proc').catch(() => [])).filter(name => /^\d+$/.test(name))
-  await Promise.allSettled(pids.map(read)) // some end meanwhile
+  await Promise.allSettled(pids.map(read)) // a process may end while it is read
   return times
 }
 

@@ -11,8 +11,8 @@ export interface FolderJob {
 }
 
 /**
- * The entries of a folder are sent to the page in batches. The first batch is small, so that the first rows appear at
- * once. More than 2,000 entries would not fit into one message.
+ * The page gets a folder's entries in batches. The first batch is small, so that rows appear at once. More than 2,000
+ * entries would not fit into one message.
  */
 const FIRST_BATCH = 200
 const BATCH = 2000

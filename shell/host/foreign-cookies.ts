@@ -72,9 +72,8 @@ export function signInForeign(
 }
 
 /**
- * Converts a cookie to the browser's format. If its domain begins with a dot, the cookie is also valid for all hosts
- * below this domain. Otherwise the browser gets an address instead of the domain, and the cookie is valid for this one
- * host only. "Strict" keeps the browser from sending the cookie with requests that pages of other sites cause.
+ * Converts a cookie to the browser's format. A cookie for a single host needs an address instead of a domain. "Strict"
+ * keeps the cookie out of requests that other sites cause.
  */
 function toBrowser({ expirationDate, domain, ...cookie }: Cookie): object {
   const scope = domain.startsWith('.') ? { domain } : { url: `https://${domain}${cookie.path}` }

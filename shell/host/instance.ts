@@ -25,8 +25,8 @@ export type Instance =
   | { first: false }
 
 /**
- * Only one client works with a data folder. A second start passes its arguments and its working directory to the first
- * client, and then ends. It fails if the first client uses the folder but does not answer.
+ * Lets only one client use a data folder. A second client sends its arguments to the first one, and must then end. The
+ * call fails if the first client doesn't answer.
  */
 export async function takeInstance(
   dataDir: string,
@@ -119,8 +119,8 @@ async function readAll(socket: Socket): Promise<string> {
 }
 
 /**
- * Returns the path of the socket in `dataDir`. The system accepts only about a hundred bytes for such a path. On Linux,
- * a longer path is replaced with a short one, which begins with "/proc/self/fd" and leads to the same socket.
+ * Returns the path of the socket in `dataDir`. On Linux, a path that is too long for a socket is replaced with a short
+ * path to the same file. This short path works only until `free` is called.
  */
 function socketPath(dataDir: string): { path: string; free(): void } {
   const path = join(dataDir, SOCKET)

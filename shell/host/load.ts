@@ -49,7 +49,7 @@ export class LoadMeter {
     return Promise.all(processes)
   }
 
-  /** `cpuTime` in seconds since the process began. */
+  /** `cpuTime` is the processor time that the process has used since it began, in seconds. */
   private async running(): Promise<{ id: number; type: string; cpuTime: number }[]> {
     const { user, system } = process.cpuUsage()
     const own = { id: process.pid, type: 'main', cpuTime: (user + system) / 1e6 }

@@ -12,8 +12,8 @@ const held = new Set<DatabaseSync>()
  * it was killed. Returns null if somebody else has the lock.
  */
 export function lockFile(path: string): (() => void) | null {
-  // SQLite would create a file that other users can read, so the file is created here for this user alone. If the file
-  // exists already, it isn't opened here: when a process closes a file, it loses its own lock on that file.
+  // SQLite would let other users read a new file, so the file is created here. An existing file must not be opened
+  // here: closing it would release this process's own lock.
   try {
     closeSync(openSync(path, 'wx', 0o600))
   } catch (error) {

@@ -3,8 +3,8 @@ import { MENU_LINE, MENU_PADDING, MENU_ROW, type MenuEntry, type Size } from '..
 import type { Bounds, MenuItem, ShellWindow, Windows } from './types.ts'
 
 /**
- * Converts a menu for the page that draws it. `clicks` collects all entries. The id of an entry is its index in this
- * list, and the page returns the id of the entry that was clicked.
+ * Converts a menu for the page that draws it, and adds all its entries to `clicks`. The id of an entry is its index in
+ * `clicks`.
  */
 export function menuEntries(items: readonly MenuItem[], clicks: MenuItem[], mac: boolean): MenuEntry[] {
   return items.map(item => {

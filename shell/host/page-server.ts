@@ -49,8 +49,8 @@ interface PageServerOptions {
 }
 
 /**
- * Serves the origin of our pages. It listens on the loopback address, where every program of this machine can send
- * requests. So everything except the client's public files has a secret path, which only our pages know.
+ * Serves our pages. Every program on this machine can send requests to this server. So everything except the client's
+ * public files has a secret path, which only our pages know.
  */
 export class PageServer {
   readonly privatePath = `/-/${randomBytes(24).toString('base64url')}/`

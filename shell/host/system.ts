@@ -103,8 +103,8 @@ async function openPath(path: string): Promise<void> {
 }
 
 /**
- * Whether a file is a launcher. Some desktops run the command in a launcher when it is opened, even if a stranger has
- * sent the file. They recognise a launcher by its name or by its first words.
+ * Whether a file is a launcher. When a launcher is opened, some desktops run the command in it, even if a stranger has
+ * sent the file.
  */
 async function isLauncher(path: string): Promise<boolean> {
   if (/\.(desktop|kdelnk)$/i.test(path)) return true
@@ -168,7 +168,7 @@ function blockIdleSleep(who: string): Monitor | null {
   if (!tool) return null
   const words = ['--what=idle', '--mode=block', `--who=${who}`, '--why=Transfers', 'cat']
   const blocker = spawn(tool, words, { stdio: ['pipe', 'ignore', 'ignore'] })
-  blocker.on('error', () => {}) // the computer may sleep then
+  blocker.on('error', () => {}) // if the tool doesn't start, the computer may fall asleep
   blocker.stdin.on('error', () => {})
   return { kill: () => blocker.stdin.end() }
 }
@@ -194,8 +194,8 @@ export function powerEventOf(line: string, sessionId: string | undefined): keyof
 }
 
 /**
- * Returns the path of a login session on the system's message bus. In such a path, a digit at the beginning and all
- * characters that aren't digits or letters are written as "_" and their code: "2" becomes "_32".
+ * Returns the path of a login session on the system's message bus. A digit at the beginning and all special characters
+ * are written as codes: "2" becomes "_32".
  */
 function sessionPath(id: string): string {
   const label = id.replace(/^\d|[^0-9A-Za-z]/g, char => `_${char.charCodeAt(0).toString(16)}`)

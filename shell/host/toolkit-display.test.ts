@@ -13,7 +13,10 @@ const COOKIE = 'sixteen letters!'
 /** The shortest answer by which a display accepts a connection. */
 const ACCEPTED = Buffer.from([1, 0, 0, 0, 0, 0, 10, 0, ...Buffer.alloc(40)])
 
-/** The toolkit's first message: its version of the protocol, and the display's secret, if it has found one. */
+/**
+ * The first message from GTK, the browser's toolkit, to the display server. `cookie` is the secret with which GTK tries
+ * to connect. It is empty if GTK has found no secret.
+ */
 const greeting = (cookie: string) =>
   cookie ? `l\0\x0b\0\0\0\x12\0\x10\0\0\0MIT-MAGIC-COOKIE-1\0\0${cookie}` : 'l\0\x0b\0\0\0\0\0\0\0\0\0'
 
@@ -36,9 +39,9 @@ beforeAll(() => {
 
 it.each([
   { found: 'no secret', cookie: '' },
-  { found: 'a secret for all displays', cookie: 'sixteen others!!' },
+  { found: 'a wrong secret', cookie: 'sixteen others!!' },
 ])(
-  "greets the display with its secret where the toolkit has found $found, and hides the desktop's title buttons from the browser",
+  'sends the right secret to the display server even if GTK has found $found, and hides the title buttons from GTK',
   async ({ cookie }) => {
     const folder = await mkdtemp(join(tmpdir(), 'display-'))
     const file = join(folder, 'authority')

@@ -16,9 +16,8 @@ export interface ToolkitDisplay {
 }
 
 /**
- * Keeps the browser from drawing the buttons of a title bar over our pages. GTK, the browser's toolkit, gets the
- * setting for these buttons from the display server. So the client passes on all data from the display server to GTK,
- * but changes the name of this setting. GTK then doesn't find the setting.
+ * Keeps the browser from drawing title buttons over our pages. `browser-settings.ts` turns these buttons off, but GTK,
+ * the browser's toolkit, prefers the display server's setting. So the client hides that setting from GTK.
  */
 export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
   const display = process.env['DISPLAY'] ?? ''
@@ -44,15 +43,14 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // GTK must use our own display, and the rest of the browser must use the user's display. So the arguments name both,
-  // ours first. The browser uses the last one. GTK doesn't understand "-display" with a single dash, so GTK uses the
-  // first one.
+  // GTK only understands "--display", which names our own display. The rest of the browser also understands "-display"
+  // and uses the last argument, which names the user's display.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 
 /**
- * Passes all data between GTK and the user's display. GTK's first message must contain the secret of that display, but
- * GTK doesn't know it. So `greeting`, which contains the secret, is sent instead of that message.
+ * Passes all data between GTK and the user's display. GTK doesn't know the secret of this display. So GTK's first
+ * message is replaced with `greeting`, which contains the secret.
  */
 function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   toolkit.once('data', () => {
@@ -61,8 +59,8 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   })
   let before = Buffer.alloc(0)
   display.on('data', (chunk: Buffer) => {
-    // Changes the name of the setting for title buttons, so that GTK doesn't find the setting. If the name is split
-    // between two chunks of data, GTK has already received the first letters. So the last letter is changed.
+    // Changes the name of the setting for title buttons, so that GTK doesn't find the setting. Only the last letter is
+    // changed, since GTK may already have received the others.
     const all = Buffer.concat([before, chunk])
     const at = all.indexOf(SETTING)
     if (at !== -1) chunk[at + SETTING.length - 1 - before.length] = 0x5f
@@ -73,7 +71,7 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
     [toolkit, display],
     [display, toolkit],
   ] as const) {
-    one.on('error', () => {}) // "close" follows
+    one.on('error', () => {}) // a "close" event comes after the error
     one.on('close', () => other.destroy())
   }
 }

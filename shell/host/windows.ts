@@ -82,9 +82,8 @@ export class WindowList
     const { protocol, href } = new URL(url)
     if (protocol !== 'https:' && protocol !== 'http:')
       throw new TypeError(`${protocol} addresses open no window`)
-    // The login is only sent to the operator's own addresses, and only if no foreign site has asked for the window.
-    // This is checked here, since the browser doesn't know who has asked: it treats the address as if the user had
-    // typed it.
+    // The login is only sent to the operator's own addresses, and only if no foreign site has asked for the window. The
+    // browser can't check this, since it doesn't know who has asked.
     const knowsUser = [href, ...askers].every(each => isAmong(new URL(each).hostname, this.cookieHosts))
     const query = new URLSearchParams([
       ['url', href],
@@ -150,8 +149,7 @@ export class WindowList
   }
 
   async reopen(): Promise<void> {
-    // The browser has restarted, and all windows are opened again. The window that the user worked with last must be on
-    // top, not the one that was opened last. So the windows are sorted by their last use.
+    // Sorts the windows by their last use, so that the last used window is on top again.
     const order = [...this.order]
     const windows = [...this.opened.values()].sort((one, other) => order.indexOf(one) - order.indexOf(other))
     await Promise.all(windows.map(window => window.reopen()))
@@ -218,10 +216,7 @@ export class WindowList
     }
   }
 
-  /**
-   * Places a window beside the others. If a site's window could exactly cover another one, the site could pass itself
-   * off as that window.
-   */
+  /** Places a site's window beside the others. Otherwise the site could exactly cover another window and imitate it. */
   private async besideOthers(size: { width: number; height: number }): Promise<Partial<Bounds>> {
     const shown = this.all().filter(window => window.isVisible() && !window.isMinimized())
     // The new window is placed beside the largest window, not beside the one that asked for it, which may be a small

@@ -24,14 +24,12 @@ interface ClientRun {
 }
 
 /**
- * How many threads of the client read files and look up host names. If a network drive doesn't answer, each attempt to
- * open a folder there keeps one thread busy. With Node.js's usual four threads, a few attempts would block all other
- * files, too.
+ * How many threads of the client access files. Each attempt to open a network drive that doesn't answer blocks one
+ * thread. Node.js's usual four threads would soon all be blocked.
  */
 const FILE_THREADS = 64
 /**
- * The most memory arenas that the C library may use. An arena is an area from which threads take their memory. The
- * library keeps the arenas of ended threads, and opens more for new threads. Without this limit, the client would grow
+ * The most memory areas ("arenas") that the C library may create for threads. Without this limit, the client would grow
  * by megabytes whenever new threads start.
  */
 const MEMORY_ARENAS = 4
@@ -67,8 +65,8 @@ export function startClient(run: ClientRun): ChildProcess {
 }
 
 /**
- * Returns the folder from which this version gets its pages. An update has its own pages, and every other version uses
- * those of the project. But if a test names another folder, each version uses that one.
+ * Returns the folder where a version finds `pages`. An update has its own copy of the client's pages. All other pages
+ * are the same for each version.
  */
 function pagesOf({ folder, isUpdate }: ClientVersion, pages: string): string {
   return isUpdate && pages === pagesDir ? join(folder, relative(root, pagesDir)) : pages

@@ -1,5 +1,4 @@
-// Ends a program when the process that started the program has ended. For example, the client can't work without the
-// process that started the client, since that process also runs the client's cloud server.
+// Ends a program when its parent process has ended. The client, for example, needs the cloud server in that process.
 const end = () => process.kill(process.pid, 'SIGTERM')
 process.once('disconnect', end)
 process.channel?.unref()

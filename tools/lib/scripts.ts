@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { root } from './processes.ts'
 
-/** The scripts of a folder of journeys/: all, or those that the command line names. */
+/** Loads scripts from a folder in journeys/: those given on the command line, or all. */
 export async function loadScripts<Script>(folder: string): Promise<{ name: string; script: Script }[]> {
   const there = readdirSync(join(root, 'journeys', folder))
     .filter(file => file.endsWith('.ts') && !file.endsWith('.test.ts'))

@@ -52,8 +52,8 @@ function withDefaults(type: EBackupType, setting: BackupSetting = {}): BackupSet
 }
 
 /**
- * Returns the folder that this type of backup copies: a folder of the system such as "Documents", or the folder in
- * which a chat program stores its files. For a chat program, `chosen` is the path from the settings.
+ * Returns the folder that this type of backup copies. `chosen` is the path from the settings, which counts only for
+ * chat programs.
  */
 function folderOf(type: EBackupType, chosen: string | undefined, pathOf: SystemPaths): string {
   if (SYSTEM_BACKUP_TYPES.includes(type)) {

@@ -75,11 +75,11 @@ it.each([
   { desktop: 'KDE, XFCE or MATE', change: (text: string) => `${text}Hidden=true\n` },
   { desktop: 'GNOME or Cinnamon', change: (text: string) => `${text}X-GNOME-Autostart-enabled=false\n` },
   {
-    desktop: 'a program that formats the file',
+    desktop: 'a program that puts spaces around each "="',
     change: (text: string) => `${text}Hidden=true\nName[zh_CN]=网盘\n`.replaceAll('=', ' = '),
   },
 ])(
-  'shows that $desktop has switched the start with the computer off, until the user wants it again',
+  "notices when $desktop has switched off the client's autostart, and can switch it on again",
   async ({ change }) => {
     const entries = entriesOf('/data 湖')
     await entries.setOpenAtLogin(true)

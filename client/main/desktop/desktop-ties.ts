@@ -22,9 +22,8 @@ export interface MyComputer {
 }
 
 /**
- * Reads and changes the client's entries in the settings of the desktop, for example as the program that opens
- * torrents. Several clients may be installed side by side, so an entry is ours only if it names our main file and our
- * data folder.
+ * Reads and changes the client's entries in the desktop's settings. Several clients may be installed, so an entry is
+ * ours only if it names our main file and our data folder.
  */
 export interface DesktopTies {
   /**
@@ -42,9 +41,8 @@ export interface DesktopTies {
   handlerOf(type: string): Promise<string>
   getOpenAtLogin(): Promise<boolean>
   /**
-   * True if the client no longer starts with the computer, although the user hasn't switched this off. This happens
-   * when the client's folder is moved, or when another client replaces the autostart entry. The method doesn't exist on
-   * Windows, where all clients share one autostart entry.
+   * True if there are autostart entries, but none starts this client, for example because its folder was moved. Missing
+   * on Windows, where all clients share one entry.
    */
   hasLostOpenAtLogin?(): Promise<boolean>
   setOpenAtLogin(on: boolean): Promise<void>

@@ -103,7 +103,7 @@ it.each([
   expect(changes).toEqual(isLost ? [true] : [])
 })
 
-it('adds the client to the list of drives after the first sign-in, and switches the setting for this off again if the system refuses the change', async () => {
+it('adds the client to the list of drives after the first sign-in, and resets the setting if the system refuses a change', async () => {
   const stores = storesWith(defaultSettingGlobal)
   let isShown = false
   let isLocked = false

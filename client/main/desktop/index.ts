@@ -36,10 +36,7 @@ const schemeEntry = (scheme: (typeof SCHEMES)[number]) =>
     field: '%u',
   }) as const
 
-/**
- * Sets up the desktop so that it opens certain files and links with the client, and starts the client with the computer
- * if the user wants this. Passes the opened files and links on to the client's windows.
- */
+/** Lets the desktop open files and links with the client, and start the client with the computer. */
 export const desktop = ({
   desktopEntries: entries,
   registryService,
@@ -75,8 +72,8 @@ export const desktop = ({
   if (entries) stores.followPreference((next, before) => applyPreference(entries, next, before))
 
   /**
-   * When the user signs in for the first time, makes the client start with the computer, and shows the client among the
-   * drives in Windows Explorer. At later sign-ins, checks whether both settings are still on.
+   * At the first sign-in, makes the client start with the computer and appear among the drives. Later, checks whether
+   * both settings are still on.
    */
   async function initUserStore(entries: DesktopTies): Promise<void> {
     const { myComputer } = entries
@@ -159,8 +156,8 @@ export const desktop = ({
     const { autoLaunchEnable = false } = next.permissionSwitch
     if (autoLaunchEnable !== (before.permissionSwitch.autoLaunchEnable ?? false)) {
       inTurn('start with the computer', async () => {
-        // The desktop has its own list of programs that start with the computer. If the user has already switched off
-        // the client in this list, don't remove it from there. Otherwise, they couldn't switch it on again in the list.
+        // If the user has switched off the client in the desktop's own autostart list, keep its entry there. Otherwise
+        // the user couldn't switch it on again in that list.
         if ((await entries.getOpenAtLogin()) === autoLaunchEnable) return
         await entries.setOpenAtLogin(autoLaunchEnable).catch(async error => {
           log.warn('[开机自启设置]', error)

@@ -32,7 +32,7 @@ it('counts the visits to a page for each day', () => {
   expect(pages.list().map(({ count }) => count)).toEqual([0, 0, 1])
 })
 
-it('when a page redirects, counts only the visit to the last page, and keeps earlier visits to the first page', () => {
+it('counts a redirected visit only for the page where it ends', () => {
   const pages = new VisitedPages(memoryFile())
   const shown = () =>
     pages.list().map(({ url, count }) => `${url.slice('https://a.example'.length)} ${count}`)

@@ -10,8 +10,8 @@ import { readTorrentLink } from './torrent-file.ts'
 const SIZE_MS = 5000
 
 /**
- * Opens the windows that save links, magnets and torrents. For the pages in these windows, it also reads torrent files,
- * and finds out what a link leads to and how large the linked file is.
+ * Opens the windows in which the user saves links and torrents. Tells these windows what a link leads to, and how large
+ * the file is.
  */
 export const linkSaving = (main: Main) => {
   const { network } = main.shell

@@ -35,8 +35,8 @@ export class ParseWindows {
     try {
       const { workArea } = await shell.windows.displayAt({ x: 0, y: 0 })
       const [left, top] = [(workArea.width - WIDTH) / 2, (workArea.height - USUAL_HEIGHT) / 2]
-      // Each new window lies a little further down and to the right than the one before. When the next one would reach
-      // beyond the screen, begin in the middle again, so that the user can reach all buttons.
+      // Each new window lies a little further down and to the right, until it would leave the screen. Then begin in the
+      // middle again.
       const shift = (STEP * before) % (Math.max(0, Math.min(left, top)) + STEP)
       const options = {
         x: workArea.x + Math.ceil(left + shift),

@@ -36,9 +36,8 @@ async function readSmallFile(path: string): Promise<Buffer> {
 }
 
 /**
- * Returns the entry "info" of a torrent file. Such a file consists of numbers like "i5e", texts like "3:abc", lists
- * from "l" to "e", and dictionaries from "d" to "e". Undefined if the bytes are no torrent, or if reading them would
- * take too long.
+ * Returns the entry "info" of a torrent file. The file consists of numbers like "i5e", texts like "3:abc", lists from
+ * "l" to "e", and dictionaries from "d" to "e".
  */
 function findInfo(bytes: Buffer): Buffer | undefined {
   if (bytes[0] !== 0x64) return undefined

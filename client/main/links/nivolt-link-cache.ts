@@ -22,9 +22,8 @@ export class NivoltLinkCache {
   }
 
   /**
-   * For a limited time, the client can send its analytics to another host. A link from a QR code names this host and
-   * the end of this time. Looks for the link among the arguments with which the client was started, or else uses the
-   * link that was stored earlier.
+   * With a link from a QR code, the client sends its analytics to another host for a limited time. Takes this link from
+   * `argv`, or else the stored one.
    */
   init(argv: readonly string[]): void {
     this.parse(argv)

@@ -73,10 +73,7 @@ export class CrashService {
     await this.post('/monitor/pv', 'application/json', JSON.stringify({ ...body, ...this.extras('browser') }))
   }
 
-  /**
-   * Sends all crash reports, and deletes those that have arrived or are too private to be sent. Of all others, the
-   * newest are kept for the next time.
-   */
+  /** Sends the newest crash reports, and deletes older ones. A report that doesn't arrive is kept for the next time. */
   async sendAll(): Promise<void> {
     const names = await readdir(this.folder).catch(() => [])
     const files = await Promise.all(

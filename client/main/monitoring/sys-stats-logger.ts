@@ -5,7 +5,7 @@ const FIRST_EVERY_MS = 5000
 const FIRST_TICKS = 6
 const EVERY_MS = 300_000
 const TICKS = 2
-/** The most records that are kept until a window fetches them: enough for more than a day. */
+/** At most this many records wait until a window fetches them: enough for more than a day. */
 const MOST_RECORDS = 200
 
 const AVERAGED = [

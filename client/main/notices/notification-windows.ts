@@ -21,9 +21,8 @@ export interface NotificationRequest extends SubWindowRequest {
 const MERGEABLE_NOTIFICATION_TYPES: readonly NotificationType[] = [NotificationType.receivingFile]
 
 /**
- * Shows one notice at a time. While a notice is open, other notices are dropped, since they would be outdated later.
- * Only notices about received files are kept: they are added to an open notice about received files, or shown after any
- * other notice.
+ * Shows one notice at a time. Notices that come meanwhile are dropped, since they would be outdated later. Only notices
+ * about received files are merged, or shown later.
  */
 export class NotificationWindows {
   private readonly windowManager: WindowManager

@@ -5,8 +5,7 @@ import type { Main } from '../main.ts'
 import { PageUrlMap } from '../windows/page-table.ts'
 
 /**
- * The view in which a window's panels appear. Views can't move to another window, so each window that opens a panel has
- * its own. While no panel is open, the height of the view is 0.
+ * The view in which a window's panels appear. Each window has its own view, since views can't move to another window.
  */
 interface Overlay {
   readonly view: ShellView

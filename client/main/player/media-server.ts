@@ -34,8 +34,8 @@ export class MediaError extends Error {
 }
 
 /**
- * Gives films and songs of the drive to the browser, piece by piece as the browser asks for them. Any program on this
- * computer can reach this server, so each player has an address of its own that nobody can guess.
+ * Sends films and songs of the drive to the players. Any program on this computer can reach the server, so each player
+ * gets an address that nobody can guess.
  */
 export class MediaServer {
   private readonly parts: MediaServerParts

@@ -30,8 +30,8 @@ interface PushOptions {
 }
 
 /**
- * The connection over which the service reports events, such as changes from other devices. It is open while a channel
- * is registered. If it breaks, it is restored by itself, and the service keeps its messages until then.
+ * The connection over which the service reports events, such as changes from other devices. If it breaks, the client
+ * opens it again. The service keeps missed messages only for a few minutes.
  */
 export class PushChannel extends Emitter<PushEvents> {
   private readonly options: PushOptions

@@ -11,8 +11,8 @@ const NONCE_BYTES = 12
 const TAG_BYTES = 16
 
 /**
- * Encrypts with one key, which the service knows, too. Equal texts give equal results, since the service recognises a
- * device by its encrypted id. A result is base64 of the nonce, the text encrypted with AES-256-GCM, and its tag.
+ * Encrypts with a key that the service knows, too. Equal texts give equal results, since the service recognises a
+ * device by its encrypted id.
  */
 export function openSecurityComponent(cipherKey: string): SecurityComponent {
   const master = Buffer.from(cipherKey, 'base64')

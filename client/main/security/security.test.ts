@@ -41,7 +41,7 @@ it.each([
     guid: 'dev',
     kept: 'dev',
   },
-])('returns the id by which the service knows $why', async ({ stored, deviceId, guid, kept }) => {
+])('returns the id that the service expects from $why', async ({ stored, deviceId, guid, kept }) => {
   const folder = mkdtempSync(join(tmpdir(), 'guid-'))
   const kvStore = new SettingsFile(folder, 'config', { log() {}, warn() {}, error() {} })
   for (const [name, value] of Object.entries(stored)) kvStore.set(name, value)

@@ -6,9 +6,8 @@ import type { Logger } from '#shared/logger.ts'
 const RETRY_AFTER_MS = 5000
 
 /**
- * Stores values by key in a JSON file. Reading and setting take effect at once, and the file is written right after.
- * Changes that come during the writing are written together afterwards. The file is replaced as a whole, so nobody ever
- * sees it half written.
+ * Stores values by key in a JSON file. Changes can be read at once, and are written to the file soon after. The file is
+ * never half written.
  */
 export class SettingsFile {
   private readonly path: string

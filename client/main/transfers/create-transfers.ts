@@ -57,8 +57,8 @@ interface KnownUser {
 }
 
 /**
- * Returns the id of the account whose transfers run. The window knows this id only after an answer of the service.
- * Until then, the last known id for this login is used, so that the user's transfers don't disappear.
+ * Returns the id of the account whose transfers run. Until the service reports it, this is the last known id for this
+ * login, so that no transfers disappear.
  */
 export function transferUserOf({
   stores: { kvStore, userInfoHolder },

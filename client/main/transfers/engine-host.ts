@@ -156,9 +156,8 @@ export class TransferEngineHost {
       for (const call of calls.values()) call.reject(error)
       if ((await this.running) !== running) return
       this.running = undefined
-      // The "restarted" event makes pages send their commands again, and these commands start a new engine. Don't emit
-      // it if the engine never answered: the next engine would probably fail as well, and the pages would start one
-      // engine after another without a pause.
+      // Don't emit "restarted" if the engine never answered. The event makes the pages start a new engine, which would
+      // probably fail as well, and so on.
       if (!running.hasAnswered) return
       this.parts.emit(serialize({ name: 'restarted' } satisfies TransferEvent))
     })

@@ -247,8 +247,8 @@ export class AppUpdater {
   }
 
   /**
-   * Reports a successful check for updates. `label` says how it succeeded: "start-service" if the update service had to
-   * be started first, "feed" if the client looked for updates itself, and "" if the service answered at once.
+   * Reports a successful check for updates. `label` is "start-service" if the update service had to be started, "feed"
+   * if the client checked without it, and "" otherwise.
    */
   private trackSuccess(label: string): void {
     this.track('updater_check_success')

@@ -10,8 +10,8 @@ const FILE = new Set(['0', '\0'])
 const FOLDER = '5'
 
 /**
- * Unpacks a compressed tar archive of plain files and folders, as `tar --format=ustar` writes it. Whatever could leave
- * `folder`, such as a link or a path with "..", makes it fail. Resolves with the size of each file.
+ * Unpacks a compressed archive of `tar --format=ustar`. Throws if it contains a link, or a path that leads out of
+ * `folder`. Returns the size of each file.
  */
 export async function unpack(archive: Readable, folder: string): Promise<Record<string, number>> {
   const unzip = createGunzip({ chunkSize: PORTION })

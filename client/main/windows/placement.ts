@@ -17,10 +17,7 @@ export function besideParent(parent: Bounds, { width, height }: Size, workArea: 
   }
 }
 
-/**
- * Returns the position for a window that is `right` px away from the right edge of the work area, and `bottom` px away
- * from the bottom edge. If `right` is missing, the result has no `x`. If `bottom` is missing, the result has no `y`.
- */
+/** Places a window `right` px from the right edge of the work area, and `bottom` px from the bottom edge. */
 export function fromCorner(
   { right, bottom }: { readonly right?: number; readonly bottom?: number },
   { width, height }: Size,

@@ -36,9 +36,8 @@ interface SubWindowExtra {
   readonly isShowInactive?: boolean | undefined
   readonly dangerouslySetAlwaysOnTop?: boolean | undefined
   /**
-   * True for a window that must appear and disappear without delay. The client creates such a window in advance, and
-   * hides it until it is needed. The page in the window gets the message "sys:window:seen" each time the window appears
-   * or disappears.
+   * The window is created in advance and hidden, so that it can appear without delay. Its page gets "sys:window:seen"
+   * whenever the window appears or disappears.
    */
   readonly isKeptReady?: boolean
   /** Only the client can close this window. The user can't, not even with the desktop's own keys. */
@@ -317,8 +316,8 @@ export class WindowManager {
     if (extra.dangerouslySetAlwaysOnTop && options.alwaysOnTop && !win.isAlwaysOnTop()) {
       await win.setAlwaysOnTop(true)
     }
-    // A window with `isKeptReady` must stay invisible until it is needed. If the client can make every part of an open
-    // window invisible, the window opens now. Otherwise the window opens only when it is needed.
+    // A window with `isKeptReady` must stay invisible until it is needed. If the desktop supports `shapedWindows`, the
+    // window is shown now, but its shape is empty, so nobody sees it.
     if (!extra.isKeptReady || this.shell.abilities.shapedWindows) await show(win, extra)
   }
 

@@ -27,8 +27,8 @@ declare global {
     }
     interface Container {
       /**
-       * The container whose movements this object follows, instead of its parent's. The opacity still comes from the
-       * parent.
+       * The container whose movements this object follows. If undefined, the object follows its parent. The opacity
+       * always comes from the parent.
        */
       hierarchy?: import('pixi.js-legacy').Container | undefined
       setTransformHierarchy(object: import('pixi.js-legacy').Container): void

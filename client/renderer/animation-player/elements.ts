@@ -90,9 +90,8 @@ export class LayerElement extends Container {
   }
 
   /**
-   * Whether the layer is first drawn into a separate picture, which is then drawn onto the canvas. Otherwise, the parts
-   * of a half transparent layer would show through one another. The separate picture is also needed if another layer,
-   * called `matte`, defines which parts of this layer are visible.
+   * Whether the layer is first drawn into a separate picture. Otherwise, the parts of a half transparent layer would
+   * show through one another, and `matte` couldn't hide areas of the layer.
    */
   override isPutTogether(): boolean {
     if (this.is3D) return false

@@ -59,8 +59,8 @@ interface Built {
 }
 
 /**
- * One animation: its file, its layers with their pictures, and its time. Emits "DOMLoaded" and "DisplayReady" when the
- * layers are ready, "ImageReady" and "success" when the pictures have loaded, and "error" after a failure.
+ * One animation. Emits "DOMLoaded" and "DisplayReady" when the layers are ready, "ImageReady" and "success" when the
+ * pictures have loaded, and "error" after a failure.
  */
 export class LottieAnimation extends Timeline {
   parent: AnimationManager | null = null
@@ -297,9 +297,8 @@ export class LottieAnimation extends Timeline {
         space ??= display.addChild(new PerspectiveElement3D(view, this.options.depthTest !== false))
         space.addChild(element)
       } else {
-        // A 2D layer must cover the 3D layers below it, and must be covered by the 3D layers above it. So the 3D layers
-        // above it are drawn into a new picture. A null layer is invisible, so the 3D layers below and above a null
-        // layer can share a picture.
+        // The 3D layers below and above a 2D layer can't share a picture, since the 2D layer lies between them. A null
+        // layer is invisible, so it separates nothing.
         if (!(element instanceof NullElement)) space = undefined
         display.addChild(element)
       }
@@ -310,8 +309,8 @@ export class LottieAnimation extends Timeline {
   }
 
   /**
-   * Returns the camera that shows the 3D layers of a composition. If the composition contains several cameras, the
-   * uppermost one is used. If there is no camera, a default camera looks at the centre of the composition.
+   * Returns the uppermost camera of a composition that has 3D layers. If there is no camera, returns a default one that
+   * looks at the centre.
    */
   private viewOf(
     built: readonly Built[],

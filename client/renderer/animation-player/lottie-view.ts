@@ -85,9 +85,8 @@ export class LottieView extends LottieEventer {
   resizeWithAESize({ keyframes } = this.animate): void {
     const { renderer, view } = this.app
     const { w, h } = keyframes!
-    // `resolution` is a factor: the width of the canvas in pixels, divided by the width of the animation. Normally, the
-    // page's styles set the size of the canvas on the screen, and the factor follows from this size. Without such a
-    // style, `clientWidth` equals `width`, and the factor is 1.
+    // Normally, the page's styles set the size of the canvas on the screen, and `resolution` follows from this size.
+    // Without such a style, `clientWidth` equals `width`, and `resolution` is 1.
     const hasSize = view.clientWidth !== view.width || view.clientHeight !== view.height
     const shown = Math.min(view.clientWidth / w, view.clientHeight / h) * devicePixelRatio
     const resolution =

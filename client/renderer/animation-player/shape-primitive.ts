@@ -86,8 +86,8 @@ function draw(graphics: Graphics, style: ShapeStyle): void {
 }
 
 /**
- * Converts the paths of a fill or stroke to `Path2D` objects. Normally, one `Path2D` contains all paths, so that one
- * path can cut a hole into another. For a gradient fill, each path gets its own `Path2D`, so that there are no holes.
+ * Joins the paths of a fill or stroke into one `Path2D`, so that one path can cut a hole into another. The paths of a
+ * gradient fill stay separate, so they cut no holes.
  */
 function toOutlines(style: ShapeStyle): Path2D[] {
   const whole = new Path2D()

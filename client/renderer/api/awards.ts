@@ -49,8 +49,8 @@ const encrypt = (record: object) =>
   bridge.invoke('kravo.encryption', { plainStr: JSON.stringify(record) }) as Promise<string>
 
 /**
- * Claims the storage space that each user gets once for signing in. If the answer is lost, the next call returns the
- * same award again, so that the user learns of it. `exp` names the user's group in an A/B test.
+ * Claims the storage space that each user gets once for signing in. If the answer is lost, the request is sent once
+ * more, and returns the same award. Later calls return no award. `exp` is the user's group in an A/B test.
  */
 export async function takeLoginAward(claim: {
   readonly kps: string

@@ -22,8 +22,8 @@ export type FolderReply = DriveReply<
 >
 
 /**
- * Asks for one part of a long list. `page` is the number of this part, and `size` is how many entries a part has.
- * `sort` names the fields by which the list is sorted, for example "updated_at:desc", the most important first.
+ * Asks for one page of a long list. `sort` names the fields by which the list is sorted, the most important first, for
+ * example "updated_at:desc".
  */
 export interface PageRequest {
   page?: number

@@ -112,8 +112,8 @@ export async function parseResource(
 }
 
 /**
- * Starts to save a link, without asking the user to choose from its files. `write` identifies the request: if it is
- * sent again with the same `write`, the link is still saved only once.
+ * Starts to save a link, without asking the user to choose from its files. If the request is repeated with the same
+ * `write`, the link is still saved only once.
  */
 export function saveToParse(request: {
   readonly download_link: string

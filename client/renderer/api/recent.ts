@@ -152,16 +152,15 @@ interface RecordPage {
   /** The files that the caller didn't know yet. */
   readonly files: readonly DriveFile[]
   /**
-   * A record is one entry in the list of recent files. This is the number of all its files, including those that are
-   * not loaded yet. It is only right if `known` contains all files that the caller has loaded before.
+   * The number of all files in the record, which is one entry in the list of recent files. It is only right if `known`
+   * contains all files that were loaded before.
    */
   readonly total: number
 }
 
 /**
- * Loads the files after the known ones. The service divides its list into pages by time, and files with the same time
- * can lie on two pages. So the time of the last known file is requested once more, and files that come twice are left
- * out.
+ * Loads the files after the known ones. Two pages can contain files with the same time, so the time of the last known
+ * file is requested again.
  */
 export async function getNextRecordFiles(
   request: Omit<RecordFilesRequest, 'fetch_total'>,

@@ -23,9 +23,8 @@ const isDeepTime = (field: string) => field === 'invisible_remain' || field === 
 /** Deleted files and folders. Calls that change something resolve when the service has finished the change. */
 class RecycleBinApi extends ApiBase {
   /**
-   * Converts a sort order to one that the service supports for the recycle bin. There, the service can't list folders
-   * before files, so this part of the order is left out. It can't sort by `invisible_remain` either, so
-   * `move_deep_recycle_at` takes its place.
+   * Converts a sort order for the recycle bin. There, the service can't list folders before files, and it sorts by
+   * `move_deep_recycle_at` instead of `invisible_remain`.
    */
   getSortStr(sortArr: readonly string[] = []): string {
     return sortArr

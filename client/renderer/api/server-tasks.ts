@@ -36,9 +36,8 @@ interface PollOptions {
 }
 
 /**
- * Waits until a task has succeeded or failed, and resolves with the service's last answer. If the session ends first,
- * the promise never settles: the service continues the task, so it must not be reported as failed, and the window is
- * about to close.
+ * Resolves with the service's last answer when a task has succeeded or failed. If the user is signed out first, the
+ * promise never settles: the task continues, and the window will close.
  */
 export async function pollAsyncTask(
   taskId: string,
@@ -76,8 +75,8 @@ export function isFinished({ data }: Pick<TaskReply, 'data'>): boolean {
 }
 
 /**
- * Repeats a change that got no answer. The service may have carried it out, so it is sent again with the same id. Then
- * the service doesn't do it twice, and returns the answer that was lost.
+ * Sends a change once more if no answer came. Both requests have the same id, so the service makes the change only
+ * once, and repeats its answer.
  */
 export async function untilAnswered<Reply>(
   work: (write: Write) => Promise<Reply>,
@@ -93,9 +92,8 @@ export async function untilAnswered<Reply>(
 }
 
 /**
- * Makes sure that a change is made only once, even if the user sees a failure and tries again. If the service had made
- * the change, and only its answer was lost, the second attempt gets that answer. Equal changes that are requested at
- * the same time are sent as one request.
+ * Makes a change only once, even if the user tries again because the answer was lost. Equal changes that are requested
+ * at the same time are sent as one request.
  */
 export class SingleWrites {
   private unanswered: { readonly key: string; readonly write: Write } | undefined

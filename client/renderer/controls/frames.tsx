@@ -43,8 +43,8 @@ const FIRST =
 const layers = new Set<number>()
 
 /**
- * Puts a dialog above all others when it opens. Ant Design itself would keep the order in which the dialogs were opened
- * for the first time. While any dialog is open, the user can't upload files by dropping or pasting them into the page.
+ * Puts a dialog above all others each time it opens. Ant Design itself does this only the first time. While a dialog is
+ * open, dropped or pasted files aren't uploaded.
  */
 function useLayer(isOpen: boolean): number {
   const [layer, setLayer] = useState(KIT_LAYER)
@@ -93,9 +93,8 @@ interface CommonOptions extends Omit<ModalProps, 'onCancel'> {
 type CommonModalProps = CommonOptions & Leave
 
 /**
- * When a dialog opens, gives the focus to its first field or list, or else to its main button, so that Enter does what
- * the dialog asks. By default, the button that closes the dialog would mostly get the focus. If a dialog opens by
- * itself, none of its buttons gets the focus, since the user may be about to press Enter for something else.
+ * When a dialog opens, gives the focus to its first field, list or main button, and not to the button that closes it.
+ * If the dialog opens by itself, no button gets the focus.
  */
 function useFirstFocus(visible: boolean, isUnasked = false): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)

@@ -8,9 +8,8 @@ const REST_MS = 30_000
 const SIGNS = ['pointermove', 'pointerdown', 'wheel', 'keydown', 'focus'] as const
 
 /**
- * Whether somebody seems to watch the window. This is assumed for a while after the component has appeared. Use this
- * for animations that are only decoration. If they never stopped, they would take a fifth of a processor core on a
- * computer without a graphics card.
+ * Whether somebody seems to watch the window. If not, stop decorative animations: they would take a fifth of a
+ * processor core on a computer without a graphics card.
  */
 export function useIsWatched(): boolean {
   const [isWatched, setWatched] = useState(() => document.visibilityState === 'visible')

@@ -141,7 +141,7 @@ describe('desktop notifications for a user who has not used the client for some 
     expect(shown).toHaveLength(notices)
   })
 
-  it('shows a returning user at most two notifications a day, an hour apart, each about another series of videos', async () => {
+  it('shows at most two notifications a day, an hour apart, each about another series of videos', async () => {
     shown.length = 0
     lastClick(now - 80 * HOUR)
     for (const hours of [0, 1, 1.01, 3]) await ClickRecorder.restore(services, now + hours * HOUR)

@@ -18,9 +18,8 @@ export const realNameBus = new Emitter<{
 }>()
 
 /**
- * Call this when the service has refused a request because the user has no phone number yet. It emits an event, and the
- * window then asks for the number. If the request was for a new backup, the event contains the backup's folder, so that
- * the window can create the backup afterwards.
+ * Call this when the service has refused a request because the user has no phone number yet. The main window then asks
+ * for the number, and can create a refused backup afterwards.
  */
 export function handleNeedRealName(url: string, body: any): void {
   if (!url.split('?')[0]!.endsWith('/backup/setting')) {

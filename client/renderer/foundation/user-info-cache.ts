@@ -23,9 +23,8 @@ export class UserInfoEmitter extends Emitter<UserInfoEvents> {
   private user: PageUser = {}
 
   /**
-   * The user model calls this after each change of the user's record. Each call emits "update". If the membership type,
-   * the size of the drive or the used space has changed, the call also emits an event for that change. The first known
-   * value doesn't count as a change.
+   * Emits "update", and another event for each change of the membership type, the size of the drive or the used space.
+   * The first known value doesn't count as a change.
    */
   update(user: PageUser): void {
     const type = this.getUserType()
@@ -82,10 +81,7 @@ interface CachedAccount {
 const USER_INFO = 'USER_INFO'
 const EMPTY_ACCOUNT: CachedAccount = { avatarUri: '', originUid: '', vaskelUid: '', uid: '', timestamp: 0 }
 
-/**
- * The part of the account record that may be stored. Every page of the client can read web storage. So the tokens are
- * left out, and so is the id that stands for the phone number.
- */
+/** Leaves out the tokens and the id for the sync of bookmarks, since every page of the client can read web storage. */
 function storable(record: CachedAccount): CachedAccount {
   const { mobilekps: _, ...rest } = withoutSessionTokens(record)
   return rest

@@ -17,8 +17,8 @@ interface WebSearch {
 }
 
 /**
- * Searches that the user starts in the search field: for typed words, an earlier search or a suggestion. In the in-app
- * browser, the results of these searches replace the page. The results of other searches always open in a new tab.
+ * Searches that begin in the search field. In the in-app browser, their results replace the open page. The results of
+ * other searches open in a new tab.
  */
 const TYPED: readonly string[] = ['search_enter', 'from_history', 'from_sug']
 

@@ -11,8 +11,8 @@ import { RouteErrorPage } from '../windows/main-window/routes/route-error-page.t
 import { ControlsSheet } from './controls-sheet.tsx'
 import { showUser } from './users.ts'
 
-// A sample page: it shows all shared controls, such as buttons and switches, in the layout of the main window. The page
-// works without a signed-in user and without a connection to the cloud service.
+// A sample page with all shared controls, such as buttons and switches. The page works without a signed-in user and
+// without the cloud service.
 startPage({ reports: false })
 showUser(getQueryParam('tier') ?? 'NORMAL')
 

@@ -18,8 +18,8 @@ export interface FileIconOptions {
   ignoreThumbnail?: boolean
   riskType?: number
   /**
-   * True if other users will see the icon. The icon then shows no thumbnail of files with a medium or high risk. If
-   * this is false, only files with a high risk have no thumbnail.
+   * True if other users will see the icon. Files with a medium risk then have no thumbnail. Files with a high risk
+   * never have one.
    */
   isShare?: boolean
   isFolder?: boolean

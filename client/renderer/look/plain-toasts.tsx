@@ -4,7 +4,7 @@ import './plain-toasts.css'
 
 const SHOWN_MS = 3000
 
-/** Shows short messages in pages that don't use the Ant Design library. Each message replaces the previous one. */
+/** Shows short messages in pages that start without the Ant Design library. Each message replaces the previous one. */
 export function PlainToasts() {
   const [shown, setShown] = useState<{ readonly text: string }>()
   useEffect(() => {

@@ -17,8 +17,8 @@ interface SmallWindowProps {
 const closeWindow = () => void bridge.invoke('private:close')
 
 /**
- * The frame of a small window with a fixed size. The frame contains the title and the close button. Open the window
- * with `shaped: true`. Otherwise the browser's white edge would stay visible around the window.
+ * The frame of a small window, with a title and a close button. Open the window with `shaped: true`. Otherwise a white
+ * edge would stay visible.
  */
 export function SmallWindow({ className, title, onClose = closeWindow, ref, children }: SmallWindowProps) {
   useOutline()

@@ -2,15 +2,15 @@ import { useEffect, useLayoutEffect } from 'react'
 import { shell } from '#shell/page'
 
 /**
- * Shows only the elements with the attribute `data-seen`, with their round corners, and hides the rest of the window.
- * The window must have been opened with `shaped: true`. Call this hook in the component that draws the elements. If the
- * desktop can't hide parts of a window, the edge around the page gets the colour of the first element instead.
+ * Shows only the elements with the attribute `data-seen`, and hides the rest of the window. Open the window with
+ * `shaped: true`, and call this hook in the component that draws the elements.
  */
 export function useOutline(): void {
   useLayoutEffect(sendOutline)
   useEffect(() => {
     addEventListener('resize', sendOutline)
     const [first] = seenElements()
+    // On some desktops the edge around the page stays visible, so give it the colour of the first element.
     const endColor = first && shell.colorEdge(getComputedStyle(first).backgroundColor)
     return () => {
       removeEventListener('resize', sendOutline)

@@ -36,8 +36,8 @@ export const PALETTE = {
 } as const
 
 /**
- * The stacking order of the elements in a page: an element with a higher number covers an element with a lower number.
- * In stylesheets "offline" is `var(--level-offline)`. Controls use the numbers up to 11 for their own parts.
+ * The stacking order in a page: an element with a higher number covers the others. In stylesheets, "offline" is
+ * `var(--level-offline)`. Controls use numbers up to 11 for their own parts.
  */
 export const LEVELS = {
   /**

@@ -37,8 +37,8 @@ export async function setRealNameWithSmsCode(params: {
   const isDone = reply?.success === true && status === DONE
   const isKnown = dispatch.user.fetchMemberInfo()
   if (!isDone) await isKnown
-  // The service may have added the phone number to the account although its answer was lost. So the request also counts
-  // as successful if the account had no number before and has one now.
+  // The service may have saved the phone number, and only its answer was lost. Then the account had no number before
+  // and has one now.
   if (isDone || (wasUnbound && !isUnbound())) {
     monitor.success({ msg: '绑定成功' })
     return 'bound'

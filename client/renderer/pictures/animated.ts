@@ -6,8 +6,8 @@ export type Motions = Readonly<
 >
 
 /**
- * Animates one of the client's pictures while `playing` is true and somebody can see the window. Each frame redraws the
- * whole window. So `stepMs` can set a longer time between frames for small or slow pictures.
+ * Animates a picture while `playing` is true and the window is visible. Each frame redraws the whole window, so
+ * `stepMs` can set a longer time between frames.
  */
 export function useMotions<E extends Element>(
   motions: Motions,

@@ -5,8 +5,8 @@ import { type RootState, store } from './index.ts'
 const CALM_MS = 400
 
 /**
- * Like `useSelector`, for lists with up to hundreds of changes a second. Changes by the user appear at once. If there
- * are many other changes, they appear a few times a second, since nobody could read more.
+ * Like `useSelector`, but for lists that may change hundreds of times a second. A single change appears at once. Many
+ * changes appear together, a few times a second.
  */
 export function useCalmSelector<Value>(select: (state: RootState) => Value): Value {
   const [value, setValue] = useState(() => select(store.getState()))

@@ -16,9 +16,8 @@ type Actions = Readonly<Record<string, (payload?: any) => unknown>>
 const services = new Map<string, Actions>()
 
 /**
- * Registers actions that `startStep` can run, for example when the user signs in or out. Only parts of the client
- * without a model in the store need this, such as the floating ball or the video player. Returns a function that
- * removes the actions.
+ * Registers actions that `startStep` can run, for parts of the client without a model, such as the floating ball. The
+ * returned function removes the actions.
  */
 export function joinSteps(group: string, actions: Actions): () => void {
   services.set(group, actions)

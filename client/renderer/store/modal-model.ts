@@ -69,8 +69,8 @@ export const modalModel = defineModel({
     })
     return {
       /**
-       * Closes a dialog that was opened without the queue of dialogs. For a dialog from the queue, call `closeModal`
-       * instead. Otherwise the queue would still count it as open, and open no further dialog.
+       * Closes a dialog that isn't from the queue. For a dialog from the queue, call `closeModal`. Otherwise the queue
+       * would open no further dialog.
        */
       close({ name }: { readonly name: string }): void {
         if (!store.getState().modal.modals.some(entry => entry.name === name)) return

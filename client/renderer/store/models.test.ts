@@ -77,7 +77,7 @@ it('a prompt waits until the user has closed the dialog that they opened', async
   expect(visible()).toEqual(['prompt'])
 })
 
-it('opens a dialog for a download that a web page has requested, and saves the files in the folder that the user chooses', async () => {
+it('offers files for download as soon as dialogs can open, and saves the files in the chosen folder', async () => {
   const dataList = [{ fid: 'f1' }]
   const { modal } = store.dispatch
   const opening = modal.openContinueDownloadModal({ dataList })

@@ -59,8 +59,8 @@ export const popoverModel = defineModel({
         const popover = known()[name]
         if (!popover) return
         actions.setVisible({ name, visible: false })
-        // New users see several guides, one after the other. The guide with the lowest level is the last one. When it
-        // closes, the prompts that have waited for the end of the guides can open.
+        // The guide with the lowest level is the last one that a new user sees. When it closes, the waiting prompts can
+        // open.
         const lowest = Math.min(...Object.values(known()).map(({ bizLevel }) => bizLevel))
         if (popover.isNewPeople && popover.bizLevel === lowest) {
           modalBus.emit('close', { name: 'newpeoplleend' })

@@ -19,8 +19,8 @@ interface FileNameRule {
 }
 
 /**
- * Says which files in a folder of a chat program are backed up. The folder is found by its path inside the backed-up
- * folder: `relativeDirPathRegList` contains one pattern for each folder name in this path.
+ * Says which files in a folder of a chat program are backed up. `relativeDirPathRegList` contains one pattern for each
+ * folder name in the path below the backed-up folder.
  */
 export interface FolderRule {
   readonly relativeDirPathRegList: readonly string[]

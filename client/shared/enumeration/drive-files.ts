@@ -43,8 +43,8 @@ export const ESelectMode = { NO_SEL: 0, ALL: 1, MULTI: 2, INVERT: 3 } as const
 export type ESelectMode = (typeof ESelectMode)[keyof typeof ESelectMode]
 
 /**
- * `conflict_mode` says what the service does if the target folder already contains a file of the same name. It uses the
- * existing file, refuses the operation, replaces the file, or adds something to the new name.
+ * Values of `conflict_mode`: what the service does if the target folder already contains a file of the same name.
+ * `POSTFIX` adds something to the new name.
  */
 export const EConflictMode = { REUSE: 0, THROW: 1, REPLACE: 2, POSTFIX: 3 } as const
 export type EConflictMode = (typeof EConflictMode)[keyof typeof EConflictMode]

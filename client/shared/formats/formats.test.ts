@@ -73,7 +73,7 @@ it('says how long ago an event was, and can give its date if it was more than a 
   expect(textsOf(true).at(-1)).toBe('2026-03-03 07:07')
 })
 
-it("right-to-left characters in a file name can't hide the extension or mix up the text around the name, and long names are shortened", () => {
+it("right-to-left characters can't hide a file's extension or mix up a message, and long names are shortened", () => {
   expect(spelledName('a\u202egpj.exe')).toBe('agpj.exe')
   expect(spelledName(null)).toBe('')
   expect(quotedName('a\u202egpj.exe')).toBe('“agpj.exe”')

@@ -60,7 +60,7 @@ it.each([
   expect(splitLinks(text)).toEqual(links)
 })
 
-it('splits a long text within five seconds, even if the text was built to be slow', () => {
+it('splits a text with 400,000 "%" and 400,000 "(" within five seconds', () => {
   const text = `${'%'.repeat(400_000)}a:${'('.repeat(400_000)}`
   const start = performance.now()
   expect(splitLinks(text)).toHaveLength(1)

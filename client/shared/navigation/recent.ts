@@ -42,8 +42,8 @@ export function getActionText(action: string): string | undefined {
 }
 
 /**
- * Maps the source of a file, as the service names it, to the name of the device that users see. Some sources begin with
- * the name of an app: "VEMLO_ANDROID" is the app "VEMLO" on an Android device.
+ * Maps the service's name for the source of a file to the device name that users see. "VEMLO_ANDROID" is the app
+ * "VEMLO" on Android.
  */
 const FILE_SOURCE_DEVICE_NAMES: Readonly<Record<string, string>> = {
   ANDROID: 'Android',

@@ -18,7 +18,7 @@ export interface RequestOptions {
   signal?: AbortSignal
   /** True for requests that are sent in large numbers, such as those for small files. Other threads may send them. */
   many?: boolean
-  /** A name for the part of the code that sends this request. Error messages contain this name. */
+  /** A name for the part of the code that sends this request. Errors contain it as `where`. */
   where?: string
 }
 
@@ -177,8 +177,8 @@ function addQuery(url: string, query: QueryParams): string {
 }
 
 /**
- * If the records in a reply are nested deeper than this, the reply stays a text. No service sends such records, and
- * they could neither be stored in databases nor be sent to other windows.
+ * A reply whose records are nested deeper than this stays a text. Such records could neither be stored nor be sent to
+ * other windows.
  */
 const MOST_LEVELS = 100
 

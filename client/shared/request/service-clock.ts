@@ -1,6 +1,6 @@
 /**
- * If this computer's clock and the service's differ by less than this, they count as equal. The difference can't be
- * measured exactly: an answer takes a while to arrive, and gives its time in whole seconds.
+ * If this computer's clock and the service's differ by less than this, the difference is ignored. It may come from the
+ * time that an answer takes to arrive.
  */
 const SMALLEST_GAP_MS = 30_000
 

@@ -18,7 +18,7 @@ export interface RequestSettings {
   readonly onSessionEnded?: () => unknown
   /**
    * Called when the service has refused a request because the user must first add a phone number. `url` and `data` are
-   * the request's address and the answer.
+   * the address and the body of that request.
    */
   readonly onNeedRealName?: (url: string, data: any) => void
 }

@@ -1,6 +1,6 @@
 /**
- * Names the fields of a record that contain lists or other records: `[{ … }]` stands for a list of records, `['']` for
- * a list of texts, and `{ … }` for a record. All other fields must contain single values, such as a number or a text.
+ * Names the fields that contain lists or records: `[{ … }]` stands for a list of records, `['']` for a list of texts,
+ * and `{ … }` for a record. All other fields contain single values.
  */
 export interface RecordForm {
   readonly [member: string]: RecordForm | readonly [RecordForm | '']
@@ -9,9 +9,8 @@ export interface RecordForm {
 type Members = Record<string, any>
 
 /**
- * Reads records, and leaves out fields and list entries of the wrong type. Some records are written by hand, and a
- * single mistake could break every screen that uses them. Where a list is expected, a single value counts as a list
- * with one entry.
+ * Leaves out values of the wrong type, since one of them could break every screen that uses the record. Where a list is
+ * expected, a single value counts as a list with one entry.
  */
 export const readRecords = (given: unknown, form: RecordForm): Members[] =>
   [given].flat().flatMap(one => readRecord(one, form) ?? [])

@@ -54,7 +54,7 @@ it.each([
   ['', true, true],
   ['0', undefined, false],
 ])(
-  'if an item is only for users with the value "%s" (0 is false, 1 is true), users with the value %s see it: %s',
+  'matchFlag("%s", %s) returns %s: "0" requires false, "1" requires true, and "" allows every value',
   (flag, value, matches) => {
     expect(matchFlag(flag, value)).toBe(matches)
   },
@@ -71,7 +71,7 @@ it.each([
   { item: { backup_doc_type: '0' }, user: {}, meant: true },
   { item: { cycle_start_time: '2020-01-01', cycle_end_time: '2020-02-01' }, user: {}, meant: false },
   { item: { cycle_start_time: TODAY, cycle_end_time: TODAY }, user: {}, meant: true },
-])('it is $meant that the user $user sees an item with the conditions $item', ({ item, user, meant }) => {
+])('the user $user sees an item with the conditions $item: $meant', ({ item, user, meant }) => {
   expect(filterTargeted([item], user)).toEqual(meant ? [item] : [])
 })
 

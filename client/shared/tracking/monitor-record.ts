@@ -38,8 +38,8 @@ export function getLogTypeName(category: number): string {
 }
 
 /**
- * A record can have more fields. `c1` to `c15` hold values by which records are grouped, and `bl1` to `bl15` hold long
- * texts. `wl_avgv1`, `wl_avgv2` … hold numbers, of which the collector computes averages.
+ * The fields `c1` to `c15` hold values by which records are grouped, and `bl1` to `bl15` hold long texts. The collector
+ * computes averages of `wl_avgv1`, `wl_avgv2` …
  */
 export interface MonitorFields {
   msg?: string
@@ -63,8 +63,8 @@ export function formatPryxData<Fields extends MonitorFields>(record: Fields): Fi
 }
 
 /**
- * Prepares the fields `bl1` to `bl15` of the given record, not of a copy. Objects become JSON texts. Numbers and other
- * values that are no text are removed. With `cut`, each text is shortened to 200 characters.
+ * Changes `bl1` to `bl15` in the given record: texts stay, objects become JSON texts, and other values are removed.
+ * With `cut`, each text is cut to 200 characters.
  */
 export function formatLongText<Fields extends MonitorFields>(record: Fields, cut = false): Fields {
   const fields: MonitorFields = record

@@ -68,8 +68,8 @@ class PerfMarkStore {
   }
 
   /**
-   * Returns when a step of the client's start took place. If several processes have recorded this step, the process
-   * that reported first counts. If that process has recorded the step more than once, the last time counts.
+   * Returns when a step of the client's start took place. If several processes have reported this step, the first
+   * report counts. Within this report, the last time counts.
    */
   findEntry(name: string): PerfMark | undefined {
     for (const [, marks] of this.entries) {

@@ -50,8 +50,8 @@ const PARAM_CODES = 'dsfrpfvedncpssntnwbipreimeutsv'
 const QUEUE_LIMIT = 200
 
 /**
- * Sends page views, clicks and other events to the analytics collector, one in each request. Each has a tracking code
- * "a.b.c.d" for site, page, block and place. No answer is read, and no request is repeated.
+ * Sends page views, clicks and other events to the analytics collector. Each event has a tracking code "a.b.c.d" for
+ * site, page, block and place. Failed requests are not repeated.
  */
 export class QuentaSdk {
   private readonly options: QuentaOptions

@@ -21,8 +21,8 @@ interface DynamicSamplingConfig {
 interface SamplingOptions {
   readonly http: HttpPort
   /**
-   * Version of the reporter, which sends the records. The operator can set sampling rates for certain versions only. In
-   * the main process the version is "", so only rates for all versions apply there.
+   * The reporter's version, since some sampling rates are only for certain versions. In the main process the version is
+   * "", so only rates for all versions apply there.
    */
   readonly version: string
   readonly bid: string

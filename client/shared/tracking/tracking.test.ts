@@ -433,7 +433,7 @@ describe('analytics of a page', () => {
   })
 })
 
-it('computes how long the steps of the start took, and nothing once the start is over', () => {
+it('returns how long the steps of the start took, but only until the start is over', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const metrics = new StartupMetrics()
   expect(perfMark.getMarks().map(mark => mark.name)).toEqual(['app/timeOrigin', 'app/willLoadModule'])

@@ -36,8 +36,8 @@ export interface TransferCommands extends BackupCommands {
     },
   ) => void
   /**
-   * A part of a folder task's children: finished children with the newest first, or waiting children in the order of
-   * their start.
+   * Returns a part of a folder task's children. Finished children are sorted from new to old. Among unfinished
+   * children, the waiting ones come last.
    */
   children: (request: {
     readonly id: string

@@ -6,7 +6,7 @@ import { getErrString, getUnknownErrStr } from '../errors/error-text.ts'
 export const BIG_FILE_SIZE = 8_388_608
 
 const NETWORK_TIP = '网络异常，请检查网络 或 联系客服'
-/** Texts for the user when the service has not answered, by error code. */
+/** Maps the codes of network errors to texts for the user. */
 export const NETWORK_TIPS = {
   ECONNRESET: NETWORK_TIP,
   ECONNREFUSED: NETWORK_TIP,

@@ -5,8 +5,8 @@ const CHUNK_BYTES = 1024 * 1024
 const BYTES_PER_CHAR = 3
 
 /**
- * Joins database rows that are already written as JSON. At both ends of the result, some bytes are reserved (`ROOM`).
- * The rest of a message is later written into these bytes, so that the rows needn't be copied.
+ * Joins database rows that are already JSON. The result has free space at both ends (`ROOM`). The rest of a message is
+ * later written there, without copying the rows.
  */
 export function writeJsonRows(
   columns: readonly string[],

@@ -56,8 +56,8 @@ interface Follow {
 const SCRIPT = fileURLToPath(new URL('./thread.ts', import.meta.url))
 
 /**
- * Scans and watches folders in a separate thread, which starts with the first folder. If a disk doesn't answer, its
- * folder stays in the blocked thread, and all others continue in a new thread.
+ * Scans and watches folders in a separate thread. If a folder's disk doesn't answer and blocks this thread, all other
+ * folders move to a new thread.
  */
 export class Folders {
   private common: Thread | undefined
@@ -129,9 +129,8 @@ export class Folders {
   }
 
   /**
-   * Called when a thread has ended, or is blocked by a disk that doesn't answer. Another thread then takes over the
-   * folders that the first thread has watched. Only the folder on the blocking disk (`left`) stays, since it would
-   * block the other thread, too.
+   * Moves the folders of an ended or blocked thread to another thread. The folder on the blocking disk (`left`) stays,
+   * since it would block the other thread, too.
    */
   private leave(thread: Thread, left?: Follow): void {
     for (const followed of this.followed.values()) {

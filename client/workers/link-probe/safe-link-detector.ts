@@ -100,8 +100,8 @@ export class SafeLinkDetector {
   }
 
   /**
-   * Computes a hash that identifies the file. Instead of the whole content, it covers the address, the size and five
-   * short samples: from the beginning, from the end and from three places in between.
+   * Computes a hash that identifies the file. The hash covers only the path in the link, the size and five short
+   * samples of the content.
    */
   private async sampleFile(size: number | undefined, finalUrl: string): Promise<Partial<ProbeResult>> {
     const { download_url } = this.task

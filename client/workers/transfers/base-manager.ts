@@ -11,8 +11,8 @@ import { TransferSnapshots } from './transfer-snapshots.ts'
 import type { Choice, WorkAtHand } from './work-at-hand.ts'
 
 /**
- * A message to the page contains at most this many tasks, so that it is small enough to be sent directly. The page
- * would have to fetch a larger one with a request, which the browser may delay until slow pictures are loaded.
+ * A message to the page contains at most this many tasks. The page would have to fetch a larger message with a request,
+ * which slow pictures may delay.
  */
 const MOST_IN_MESSAGE = 400
 /**
@@ -176,8 +176,8 @@ export abstract class BaseManager {
   }
 
   /**
-   * Returns the chosen tasks: those with the given ids, or all tasks if no ids are given. If `folder` is given, returns
-   * an empty list: the callers have already found out that the task of this folder no longer exists.
+   * Returns the tasks with the given ids, or all tasks if no ids are given. Callers pass a `folder` only if its task no
+   * longer exists. Then there is nothing to return.
    */
   private chosen({ folder, ids }: Choice): BaseTask[] {
     if (folder !== undefined) return []
@@ -250,8 +250,8 @@ export abstract class BaseManager {
   }
 
   /**
-   * Starts failed tasks again. If they are files of a folder, they may have to wait until the transfer of another
-   * folder has ended. In that case, this function does nothing and returns false.
+   * Starts failed tasks again. Files of a folder can't start while another folder is being transferred. Then this
+   * function returns false.
    */
   retryFailed(choice: { readonly folder?: string; readonly ids: readonly string[] }): boolean {
     const folder = this.folder(choice.folder)

@@ -107,8 +107,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     this.flashFinish = record['flashFinish'] ?? false
     this.initData = record['initData']
     this.finishTime = record['finishTime'] || 0
-    // Lists are sorted by this time, so each task gets a different one, at least 1 ms after the last. Files of a folder
-    // task may share a time. With thousands of files, the last one would otherwise get a time in the future.
+    // Lists are sorted by this time, so each task gets a different millisecond. Files of a folder may share one:
+    // thousands of different times would reach into the future.
     this.createTime = record['createTime'] || (this.pid ? Date.now() : uniqueNow())
     this.updateTime = record['updateTime'] || 0
     this.costTime = record['costTime'] || 0

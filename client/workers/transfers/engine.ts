@@ -107,8 +107,8 @@ export class TransferEngine {
     if (!Object.hasOwn(table, name)) {
       throw new BizError({ name: 'TRANSFER_UNKNOWN', message: `The engine has no command "${name}"` })
     }
-    // A page that starts sends the command "join" to get the newest tasks, and the engine answers it at once. Any other
-    // command may apply to a task that is not restored yet, so it waits until all tasks are restored.
+    // A page that starts sends the command "join", and gets the newest tasks at once. All other commands wait until all
+    // tasks are restored.
     if (this.restored && name !== 'join') await this.restored
     const handler = (table as Record<string, unknown>)[name] as (
       request: unknown,
@@ -262,9 +262,8 @@ function lockTasks(databaseFile: string): () => void {
   const owner = `${databaseFile}.owner`
   const unlock = lockFile(`${databaseFile}.lock`)
   if (unlock) {
-    // The file `owner` contains the id of this process. If a second client is started, its error message names this
-    // process. Nothing else needs the file, so the engine starts even if the file can't be written, for example on a
-    // full disk.
+    // The file `owner` contains the id of this process, for the error message of a second client. Nothing else needs
+    // the file, so a failed write is ignored.
     try {
       writeFileSync(`${owner}.new`, String(process.pid), { mode: 0o600 })
       // The file gets its final name only when it is complete. Otherwise a client that starts at the same moment could

@@ -66,8 +66,8 @@ export class NetworkReturn {
   private async look(): Promise<void> {
     const isThere = await isServiceThere()
     this.timer = undefined
-    // The service may answer although a firewall blocks the storage. The resumed tasks then fail again, and the client
-    // checks again. So the pause before the next check always grows, and the tasks are resumed less and less often.
+    // The service may answer although a firewall blocks the storage. The resumed tasks then fail again. So the pause
+    // before the next check grows each time.
     this.pause = Math.min(this.pause * 2, LONGEST_PAUSE_MS)
     const kinds = Object.entries(this.waiting) as [TransferKind, Map<string, Set<string>>][]
     if (kinds.every(([, folders]) => folders.size === 0)) return

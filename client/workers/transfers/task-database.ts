@@ -51,8 +51,8 @@ const MIGRATIONS = [
 ]
 
 /**
- * The tasks of one user, one row each. Writes are gathered in a transaction: after a crash, either all of them are
- * there or none. Their promises resolve when the transaction is on disk.
+ * The tasks of one user. Writes are stored together: after a crash, either all of them are there or none. A write's
+ * promise resolves when its data is on disk.
  */
 export class TaskDatabase {
   private readonly db: DatabaseSync
@@ -141,9 +141,8 @@ export class TaskDatabase {
   }
 
   /**
-   * Moves a file of a folder task to another list. A finished file is put at the front of the list, and any other file
-   * at the end. If `canWait` is true, the change is written only together with the next change, or by `flush`. Waiting
-   * halves the time that the transfer of a small file takes, but a crash can lose the change.
+   * Moves a file to another list. If `canWait` is true, the change is written only with the next other change, or by
+   * `flush`. Small files are then transferred in half the time, but a crash can lose the change.
    */
   moveChild(record: StoredTask, list: ChildList, canWait = false): Promise<void> {
     const text = JSON.stringify(record)
@@ -164,9 +163,8 @@ export class TaskDatabase {
   }
 
   /**
-   * Moves the first waiting files of a folder task to the list of active files, and returns them. While the disk
-   * refuses writes, this move can't be stored, so this function returns undefined. If it returned the files all the
-   * same, the next call would return them again, and they would be transferred twice.
+   * Moves waiting files to the list of active files, and returns them. Returns undefined while the disk refuses writes.
+   * Otherwise the next call would return the same files again.
    */
   takeChildren(pid: string, count: number): StoredTask[] | undefined {
     const taken = this.children(pid, ChildList.raw, 0, count)
@@ -327,8 +325,8 @@ export class TaskDatabase {
 }
 
 /**
- * Reads a task from a row of the database. The task gets the id of this row, even if the JSON text in the row contains
- * another id. Otherwise the task could never be deleted.
+ * Reads a task from a database row. The task gets the row's id, even if its JSON text contains another id. Otherwise
+ * the task could never be deleted.
  */
 function readRecord({ id, record }: { readonly id: string; readonly record: string }): StoredTask {
   const found = JSON.parse(record)

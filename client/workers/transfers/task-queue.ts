@@ -10,14 +10,13 @@ interface QueueLimits {
 }
 
 /**
- * Tasks for small files take no place in the queue, up to this many bytes together. They are sent quickly, and mostly
- * wait for answers.
+ * The maximum total size of small files that are transferred in addition to the usual number of files. Their tasks
+ * mostly wait for the service's answers.
  */
 const SHORT = 1024 ** 2
 /**
- * A task that waits for the service's answer doesn't count towards the number of tasks that may run at the same time.
- * This exception holds for at most this many tasks. Otherwise more and more tasks would start while the service doesn't
- * answer.
+ * While tasks wait for the service's answer, at most this many additional tasks may start. Without this limit, more and
+ * more tasks would start if the service didn't answer.
  */
 const MOST_WAITING = { init: 12, running: 48 }
 /**
@@ -32,8 +31,8 @@ const MOST_READY = 30
 const MOST_AHEAD = 1024 ** 2
 
 /**
- * Limits how many tasks are prepared and how many are transferred at the same time. The status of a task decides where
- * it belongs. So call `update` whenever a task has finished a step.
+ * Limits how many tasks are prepared and how many are transferred at the same time. Call `update` whenever the status
+ * of a task has changed.
  */
 export class TaskQueue {
   queue: BaseTask[] = []
@@ -66,9 +65,8 @@ export class TaskQueue {
   /** Takes the next waiting task from the queue. Doesn't go through the whole queue, since it may hold thousands. */
   shift(): BaseTask | undefined {
     const at = this.queue.findIndex(({ status }) => status === ETaskStatus.NEW)
-    // Paused tasks may stand in the queue before the next waiting task. They all leave the queue in one step, since a
-    // step for each of a hundred thousand tasks would take seconds. When the user resumes a paused task, it is added to
-    // the queue again.
+    // Paused tasks before the next waiting task leave the queue, too. They return when the user resumes them. Removing
+    // a hundred thousand tasks one by one would take seconds.
     const passed = this.queue.splice(0, at < 0 ? this.queue.length : at + 1)
     return at < 0 ? undefined : passed[at]
   }
@@ -108,9 +106,8 @@ export class TaskQueue {
   }
 
   /**
-   * Lets waiting tasks prepare themselves, for example by hashing their files. Many tasks do so at the same moment,
-   * since the thread then gets their files in a single message. A message for each file would take longer than hashing
-   * a small file.
+   * Lets many waiting tasks hash their files together. The hashing thread then gets one message for all files. A
+   * message for each small file would take longer than its hashing.
    */
   private lookAhead(): void {
     let bytes = 0

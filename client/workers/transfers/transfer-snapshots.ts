@@ -18,7 +18,7 @@ interface Transfers {
 
 const REPORT_INTERVAL_MS = 20_000
 const LOOP_INTERVAL_MS = 500
-/** The most tasks in one report, since thousands may wait. */
+/** The maximum number of tasks in one report, since thousands of tasks may wait. */
 const MOST_REPORTED = 50
 const NAMES: Readonly<Record<TransferKind, string>> = { upload: '上传状态快照', download: '下载状态快照' }
 

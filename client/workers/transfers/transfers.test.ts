@@ -155,7 +155,7 @@ it("an update keeps all readable tasks of a database that the client's first ver
   database.close()
 })
 
-it('the files of a folder never get a creation or end time in the future, even if a thousand files end in the same millisecond', () => {
+it('no file of a folder gets a transfer time in the future, even if a thousand files are transferred in the same millisecond', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1e6 })
   const context = { reports: { started() {}, ended() {} } } as unknown as TaskContext
   const times = Array.from({ length: 1000 }, () => {

@@ -32,7 +32,7 @@ export function takeWork(databaseFile: string): Work | undefined {
     const work = JSON.parse(readFileSync(file, 'utf8')) as Work
     return work.upload && work.download ? work : undefined
   } catch {
-    return undefined // there is none
+    return undefined // the file is missing or damaged
   } finally {
     rmSync(file, { force: true })
   }

@@ -10,9 +10,8 @@ interface FilmParts {
 }
 
 /**
- * Returns an MP4 file that a player can start before the whole file has arrived. The file begins with the index. After
- * the index come the pictures of the first second, the sound of the first second, the pictures of the next second, and
- * so on.
+ * Returns an MP4 file that players can start before the whole file has arrived. The index comes first, then the
+ * pictures and the sound of each second.
  */
 export function filmFile(parts: FilmParts): Buffer {
   const { frames, framesPerSecond, sound, soundRate } = parts
@@ -22,8 +21,8 @@ export function filmFile(parts: FilmParts): Buffer {
     sound: sound.subarray(second * soundRate * 2, (second + 1) * soundRate * 2),
   }))
   const head = box('ftyp', 'isom', u32(512), 'isomiso2mp41')
-  // The index says where in the file each part of the film begins. These positions depend on the length of the index,
-  // because the index comes first. So an index with wrong positions is made here, only to measure the length.
+  // The index comes first, and contains positions that depend on its own length. So an index with wrong positions is
+  // made here, only to measure the length.
   const start = head.length + index(parts, chunks, 0).length + 8
   const data = box('mdat', ...chunks.flatMap(({ frames, sound }) => [...frames, sound]))
   return Buffer.concat([head, index(parts, chunks, start), data])

@@ -165,7 +165,10 @@ export function paintLandscape(scene: Scene, width: number, height: number): Uin
   return data
 }
 
-/** Returns how far up the fir trees on the shore reach, for each column of pixels in the painted landscape. */
+/**
+ * Returns the upper edge of the fir trees on the shore, for each column of pixels. 0 is the top of the picture, and 1
+ * is its bottom.
+ */
 function forest(
   width: number,
   height: number,

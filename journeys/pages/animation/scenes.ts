@@ -566,8 +566,8 @@ const tile = (side: number, color: Numbers) => [group([square(0, 0, side), fill(
 const [BLUE_CSS, RED_CSS] = ['#36f', '#f33']
 
 /**
- * 3D scenes, each given as an animation and as boxes with CSS that must look the same. In the CSS, angles
- * around x and y and all z values have the opposite sign of those in the animation.
+ * 3D scenes, each as an animation and as CSS boxes that must look the same. In CSS, z values and angles around x and y
+ * have the opposite sign.
  */
 export const SPACE_SCENES: readonly SpaceScene[] = [
   {
@@ -589,8 +589,8 @@ export const SPACE_SCENES: readonly SpaceScene[] = [
     name: 'nearer layers in front in 3D',
     frame: 0,
     perspective: 100,
-    // In a flat scene, the first layer would cover the others. But here it is the farthest from the viewer, so the
-    // others must cover it. The last layer is so near that it looks four times as large.
+    // The first layer is the farthest from the viewer, so the others must cover it. The last layer is so near that it
+    // looks four times as large.
     data: file([
       inSpace(tile(60, BLUE), { p: still([60, 60, 50]) }),
       inSpace(tile(40, RED), { p: still([40, 40, 0]) }),
@@ -690,8 +690,8 @@ export const SPACE_SCENES: readonly SpaceScene[] = [
     name: 'parents in 3D',
     frame: 0,
     perspective: 100,
-    // A 3D layer is the parent of the square and the picture, and a flat layer is the parent of the 3D layer. The
-    // positions and rotations of both parents must also apply to the square and the picture.
+    // The parent of the square and the picture is a 3D layer, and the parent of this layer is flat. Both parents must
+    // move and turn the square and the picture.
     data: file(
       [
         inSpace(tile(20, BLUE), { p: still([20, 0, 0]) }, { parent: 2 }),

@@ -6,7 +6,7 @@ import { CLASSES, PRODUCT_ID, type Registry, type ValueType } from './registry.t
 const CLASS = `${CLASSES}\\CLSID\\${PRODUCT_ID}`
 const PLACE = `HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\MyComputer\\NameSpace\\${PRODUCT_ID}`
 const HINT = `双击运行${APP_NAME}`
-/** Windows uses this class id for all shortcuts to folders. */
+/** The class id of a "folder shortcut". This is a folder in Windows that shows the content of another folder. */
 const LINKED_FOLDER = '{0AFACED1-E828-11D1-9187-B532F1E9575D}'
 /** The operations that the Explorer offers for the entry, as flags. */
 const ATTRIBUTES = String(0x48800108)

@@ -13,8 +13,8 @@ const OF_SYSTEM = [
 type Found = true | { readonly exists: false; readonly pathList: readonly string[] }
 
 /**
- * Looks for the libraries that the update service needs. For each library that exists, the result maps its path to
- * `true`. For each missing library, it maps the name to the folders that were searched.
+ * Looks for the libraries that the update service needs. Maps the path of each found library to `true`, and the name of
+ * each missing one to the searched folders.
  */
 export async function findLibraries(
   services: string,

@@ -12,11 +12,9 @@ const PATIENT_TRIES = 50
 const ELEVATED_TRIES = 200
 
 /**
- * The result when the client asks the update service to look for a new version. "asked": the service is looking.
- * "unreachable": the service is running, but doesn't answer. If the service isn't running and can't be started, the
- * client starts the updater program instead, which leads to one of three results. "alone": the program is looking for a
- * new version. "failed": the program doesn't answer, but may do so next time. "broken": the program can't be used, so
- * the client must look for a new version without it.
+ * Who looks for a new version. "asked": the update service. "alone": the updater program, since the service doesn't
+ * work. "unreachable": nobody, since the running service doesn't answer. "failed": nobody, but the next try may
+ * succeed. "broken": the client must look by itself.
  */
 export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broken'
 
@@ -192,10 +190,7 @@ export class ServiceUpdater {
     return { reason: 'start_service' }
   }
 
-  /**
-   * Called when the Windows service that looks for updates doesn't work. Starts the updater program with the user's own
-   * rights, and connects to the program over the same named pipe as to the service.
-   */
+  /** Starts the updater program with the user's own rights, since the update service doesn't work. */
   private async runUpdateAsUser(cause: unknown, report: Report): Promise<CheckOutcome> {
     const { service, connector } = this.parts
     const began = Date.now()

@@ -16,7 +16,7 @@ export interface AnimatorOptions {
   /** If true, the animator is kept after its end, and can be started again. */
   readonly resident?: boolean
   readonly infinite?: boolean
-  /** If true, every other pass runs backwards. */
+  /** If true, the passes run forwards and backwards in turn. */
   readonly alternate?: boolean
   /** How often the animation is repeated after its first pass. */
   readonly repeats?: number
@@ -30,8 +30,8 @@ export interface AnimatorOptions {
 }
 
 /**
- * Animates the properties of one object. Emits "update" with the new values after each step, and "complete" with the
- * final values at the end.
+ * Animates the properties of one object. Emits "update" with the new values after each step. The last step emits
+ * "complete" instead, with the final values.
  */
 export class Animator extends LottieEventer {
   readonly element: Pose
@@ -262,8 +262,8 @@ export class KeyframeAnimator extends Animator implements PropertyHolder {
   }
 
   /**
-   * Copies `values` to `target`, except for the values that `ignoreProps` excludes. `of` is a prefix for the names of
-   * the values: if `of` is "scale", the value "x" is excluded when `ignoreProps` contains "scaleX".
+   * Copies `values` to `target`, except those named in `ignoreProps`. If `of` is "scale", the value "x" is called
+   * "scaleX" there.
    */
   private write(target: object, values: Readonly<Record<string, number>>, of = ''): Pose {
     const written = Object.fromEntries(

@@ -16,9 +16,8 @@ export class Container3D extends Container {
 }
 
 /**
- * Computes where the points (x, y) in `flat` appear on the screen after a 3D transform. `seen` receives the position
- * (x, y) of each point on the screen. `projected` receives four numbers for each point: x, y, z, and the weight by
- * which the renderer divides these three.
+ * Computes where flat points appear on the screen, and writes these positions (x, y) to `seen`. `projected` receives
+ * four numbers for each point: x, y, z, and the weight by which the renderer divides these three.
  */
 function project(
   { props: p }: Matrix4,
@@ -74,8 +73,8 @@ export class Text3D extends inSpace(Text) {}
 
 export class Graphics3D extends Graphics {
   /**
-   * The projected points of the shape: x, y, z and weight of each. The renderer draws the shape in batches, which share
-   * this list.
+   * Four numbers for each point of the shape: x, y, z, and the weight by which the renderer divides these three. All
+   * batches of the shape share this list.
    */
   vertexDataProjected = new Float32Array()
   private worldID = Number.NaN

@@ -181,10 +181,7 @@ export class CameraTransform3D extends Transform3D {
 /** The last id that a `FollowedTransform` has got. The ids count down from -2, since -1 stands for "no parent". */
 let followed = -1
 
-/**
- * A 3D layer can be attached to another layer, and then moves with it. This class computes the movement that the 3D
- * layer gets from the other layer, which may be a flat one.
- */
+/** The transform that a 3D layer gets from the layer to which it is attached. That layer may be a flat one. */
 export class FollowedTransform implements TransformAround {
   readonly worldTransform = new Matrix4()
   // The renderer moves an attached layer only if this id differs from the one that it saw last. So each new object gets

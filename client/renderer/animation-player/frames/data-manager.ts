@@ -11,8 +11,8 @@ const MAX_LAYERS = 1000
 const MAX_MATTES = 100
 const MAX_NUMBERS = 300_000
 /**
- * An animation file needs only a few bytes to describe a star with many points. To draw the star, the player must store
- * this many numbers for each point. They count towards `MAX_NUMBERS`, so that a small file can't fill the memory.
+ * About how many numbers the player stores for each point of a star. They count towards `MAX_NUMBERS`, since a tiny
+ * file can describe a star with many points.
  */
 const NUMBERS_A_POINT = 10
 
@@ -22,9 +22,8 @@ export class UnfitAnimation extends Error {
 }
 
 /**
- * Checks and returns the content of an animation file. The file contains each composition only once, so the
- * composition's layers are copied to every place that uses it. Throws `UnfitAnimation` if the player can't show the
- * file.
+ * Checks the content of an animation file, and copies the layers of each composition to every place that uses it.
+ * Throws `UnfitAnimation` if the player can't show the file.
  */
 export function completeData(data: unknown): LottieData {
   const { w, h, fr, ip, op, layers, assets = [] } = (data ?? {}) as Partial<LottieData>

@@ -34,7 +34,7 @@ export class KeyframeTrack {
 
   /**
    * `turns`: whether the values are the three angles of a rotation in space. Between two keyframes, the object then
-   * turns directly from one position to the other, instead of changing each angle by itself.
+   * turns by the shortest way.
    */
   constructor(keyframes: readonly KeyframeData[], turns = false) {
     this.turns = turns

@@ -16,8 +16,8 @@ export interface FlatMatrix {
 const IDENTITY = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]
 
 /**
- * A transform in space. A point is a row (x, y, z, 1) that is multiplied by `props`. The result is (x, y, z, weight),
- * and on the screen x, y and z are divided by the weight. Each operation is applied after those already in the matrix.
+ * A transform in space. The row (x, y, z, 1) multiplied by `props` gives (x, y, z, weight). On the screen, the point
+ * appears at (x / weight, y / weight). Each new operation is applied after the earlier ones.
  */
 export class Matrix4 {
   readonly props = Float64Array.from(IDENTITY)
@@ -85,9 +85,8 @@ export class Matrix4 {
     return result
   }
 
-  // Flat objects that are attached to a 3D object need a 2D transform, which consists of these six numbers. A 2D
-  // transform can't draw distant parts smaller than near ones. So all parts are drawn at the scale that the 3D object
-  // has at its origin.
+  // A 2D transform for flat objects that are attached to a 3D object. It can't draw distant parts smaller, so all parts
+  // get the scale at the origin of the 3D object.
   get a(): number {
     return this.slope(0, this.tx)
   }

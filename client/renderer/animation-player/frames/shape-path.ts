@@ -133,8 +133,8 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
     ],
   ]
   const vertices = ends.map(([place, curved], index) => {
-    // Each point lies between a rounded corner and a straight side of the rectangle. The control point towards the
-    // corner bends the path. The other control point is the same as the point itself, so that the side stays straight.
+    // Each point joins a rounded corner to a straight side. Its control point for the side equals the point itself, so
+    // that the side stays straight.
     const isAfterCorner = index % 2 === 0
     return isAfterCorner ? ([place, place, curved] as const) : ([place, curved, place] as const)
   })

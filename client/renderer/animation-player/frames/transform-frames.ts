@@ -3,7 +3,7 @@ import { DynamicPropertyContainer, NumberFrames, type PropertyHolder, VectorFram
 
 export const RADIANS = Math.PI / 180
 const SHARE = 0.01
-/** To find the direction of a movement, a position is compared with the position this much earlier. In frames. */
+/** The time, in frames, over which the direction of a movement is measured. */
 const STEP = 0.01
 
 /**
@@ -39,7 +39,7 @@ export class TransformFrames extends DynamicPropertyContainer {
       number(data.rz ?? data.r, RADIANS),
     ]
     this.or = data.rx && data.or && new VectorFrames(data.or, RADIANS, this, { turns: true })
-    // A layer that is drawn flat only turns around the axis to the viewer. Its other rotations are ignored.
+    // A 3D layer that is drawn flat turns only around the z axis.
     this.r = this.turns?.[2] ?? number(data.r, RADIANS)
     this.o = number(o, SHARE)
     this.sk = number(data.sk, RADIANS)

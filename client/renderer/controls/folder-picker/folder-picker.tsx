@@ -241,9 +241,9 @@ function FolderPicking({
             loadData={({ key }) => loadOpened(String(key))}
             onExpand={keys => setExpanded(keys.map(String))}
             onSelect={(_, { node }) => setSelected(String(node.key))}
-            // `key` is the id of the folder that the user has reached with the arrow keys, or null when the tree loses
-            // the keyboard focus. Before the folders are loaded, `key` can be the root folder although the user has
-            // pressed no key. Ignore the root folder then, so that the preselected folder stays chosen.
+            // The arrow keys choose a folder. `key` is null when the tree loses the focus or the pointer moves over it.
+            // Until the folders are loaded, the tree reports the root when it gets the focus. The preselected folder
+            // must then stay chosen.
             onActiveChange={key => key !== null && isRootLoaded && setSelected(String(key))}
             onKeyDown={({ key, repeat }) => {
               if (key === 'Enter' && !repeat && !isAdding && !isConfirming) void confirm()
@@ -310,8 +310,8 @@ function toTreeNode(tree: FolderTree, fid: string): TreeNode {
 }
 
 /**
- * Estimates the width of the tree. It can't be measured, since only the visible names are in the page. Returns 0 if all
- * names fit, since a small error in the estimate could cause a scroll bar that nobody needs.
+ * Estimates the width of the tree, which can't be measured: only the visible names are in the page. Returns 0 if all
+ * names fit, to avoid a needless scroll bar.
  */
 function widthOf(tree: FolderTree): number {
   let widest = 0
@@ -338,7 +338,7 @@ function NameInput({ name, onEnd }: { name: string; onEnd: (typed: string) => vo
       defaultValue={name}
       onBlur={event => onEnd(event.target.value)}
       onPressEnter={event => event.currentTarget.blur()}
-      // Keep clicks and keys in this field from the tree around it.
+      // Clicks and keys in this field must not reach the tree around it.
       onClick={event => event.stopPropagation()}
       onKeyDown={event => {
         event.stopPropagation()

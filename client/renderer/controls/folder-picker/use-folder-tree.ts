@@ -37,8 +37,8 @@ export function useFolderTree(first: ChosenFolder | undefined, hideFids: readonl
 }
 
 /**
- * Returns a tree that contains only the preselected folder, so that its name is known before the service has returned
- * the folders. The tree is empty if this folder doesn't lie directly in the root.
+ * Adds the preselected folder to an empty tree, so that the folder's name is known before the folders are loaded. This
+ * is only possible if the folder lies directly in the root.
  */
 function startTree(chosen: ChosenFolder | undefined): FolderTree {
   const tree = emptyTree()

@@ -31,9 +31,8 @@ async function findFile(fid: string): Promise<DriveFile | undefined> {
 let asked = 0
 
 /**
- * Call this before a search for the place of a file, since the search takes a while. The returned function returns true
- * as long as the user still wants to go to this place. It returns false once they have opened another page or asked for
- * another place.
+ * Call this before you search for a file's place. The returned function returns false once the user has opened another
+ * page or asked for another place.
  */
 export function startWaiting(): () => boolean {
   const own = ++asked

@@ -18,8 +18,8 @@ interface OwnChange {
 interface KeptChange {
   readonly change: OwnChange
   /**
-   * The number that the change gets when the service has carried it out. Requests get their numbers from the same
-   * sequence. So the answer to a request with a higher number already contains the change.
+   * The number that the change gets when the service has made it. Later requests get higher numbers, so their answers
+   * already contain the change.
    */
   knownSince: number
   metAnswers: boolean
@@ -39,9 +39,8 @@ export class OwnChanges {
   }
 
   /**
-   * Adds a change by the user to all lists that load from now on, since the service may not know the change yet. Call
-   * `done` when the service has carried it out, or `revoke` when the service has refused it. `done` returns true if a
-   * list has loaded in between. The total of that list may be slightly wrong.
+   * Applies a change to all lists that load from now on. Call `done` when the service has made the change, or `revoke`
+   * if it fails. If `done` returns true, refresh the open list.
    */
   begin(change: OwnChange): { done(): boolean; revoke(): void } {
     const entry: KeptChange = { change, knownSince: Number.POSITIVE_INFINITY, metAnswers: false }
@@ -56,9 +55,8 @@ export class OwnChanges {
   }
 
   /**
-   * Adds the user's latest changes to a list from the service, if the service had not carried them out yet when the
-   * list was requested. `isOutdated` is true if the service has carried out one of them by now. Then a new request
-   * brings a better list.
+   * Applies the user's changes that the service's answer doesn't contain yet. If `isOutdated` is true, the service has
+   * made one of these changes by now. Then request the list again.
    */
   overlay<Answer extends { readonly rows: readonly DriveFile[]; readonly total: number }>(
     list: ListPlace,

@@ -62,10 +62,7 @@ const RECYCLE_PAGE_SIZE = 50
 export const pageSizeOf = (listType: ListKey) =>
   listType === EListType.RECYCLE ? RECYCLE_PAGE_SIZE : LIST_PAGE_SIZE
 
-/**
- * Returns the folder, the search text or the filter that decides which files a list contains. The result is the same for
- * all pages of the list, and for each order of its files.
- */
+/** Returns the folder, the search text or the filter that decides which files a list contains. */
 export function placeOf({
   listType,
   fid = '0',

@@ -22,8 +22,8 @@ export type ListLoads = {
   /** Switches to another list, whose path is `url`. The new list is empty until it has been loaded. */
   resetListFile(request: { readonly listType: string; readonly url?: string }): void
   /**
-   * Loads the first page. Resolves to true if the list now shows that page. Resolves to false if something else was
-   * requested meanwhile, and after a failure, which is put into the list's `error`.
+   * Loads the first page. Resolves to false if the list doesn't show that page, because the loading has failed or
+   * something else was requested meanwhile.
    */
   loadTableFiles(request?: LoadRequest): Promise<boolean>
   /** Loads the next page of the list on screen. Calls made while a page is loading wait for that page. */
@@ -163,9 +163,8 @@ export function createListLoads(context: FileModelContext): ListLoads {
       const isKept = list.request === 0 && list.list.length > 0
       const running = underWay.get(listType)
       if (running?.isFirst && running.request === list.request && isSame(running.question, question)) {
-        // The user has loaded the same list again before an answer has arrived. Send the request once more, and show
-        // whichever answer arrives first. If only the latest request counted, each further click would delay the list.
-        // Then refresh the list, since the first answer may be out of date.
+        // The same list is already loading. Request it again and show the first answer, so that more clicks don't delay
+        // the list. Then refresh the list, since that answer may be old.
         running.ask()
         const isShown = await running.done
         void file.silentRefreshList({ listType, fid: placeOf(question) })

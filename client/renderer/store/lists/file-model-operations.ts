@@ -27,8 +27,8 @@ type Records = {
 }
 
 /**
- * Changes show at once. If the service refuses a change, the lists show the old state again, and the call rejects. The
- * error is a `BizError`, or an `ApiError` if the service had first accepted the change.
+ * Most changes appear at once. If the service refuses a change, the lists show the old state again, and the call
+ * rejects with a `BizError` or an `ApiError`.
  */
 export type FileOperations = {
   del(files: FileSelection): Promise<TaskReply>
@@ -126,8 +126,8 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       try {
         const answer = await endOfTask(await deleteFiles({ fids, excludes }), '删除失败')
         hidden.done()
-        // While the service was deleting the files, the user may have opened the recycle bin or one of the deleted
-        // folders. The list on the screen was then loaded too early, so load it again.
+        // The user may have opened the recycle bin or a deleted folder before the service had deleted the files. So
+        // load the list again.
         const { listType, place } = shownList()
         if (listType === EListType.RECYCLE || gone.has(place)) refreshShown()
         return answer
@@ -207,8 +207,8 @@ export function createFileOperations(context: FileModelContext): FileOperations 
         return reply
       } catch (error) {
         change.revoke()
-        // The renaming has failed, so show the old name again. If the user has given the file another new name meanwhile,
-        // keep that one.
+        // The renaming has failed, so show the old name again. If the user has given the file another new name
+        // meanwhile, keep that one.
         if (before !== undefined && nameOnShow() === fileName) {
           file.changeListFileByFid({ fid, fileData: { file_name: before } })
         }

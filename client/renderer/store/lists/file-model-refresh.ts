@@ -144,9 +144,8 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
       file.changeRefreshing(true)
       try {
         const ask = () => getSortedFileList({ parentDirFid: fid, size: 1, needTotalNum: 1 })
-        // With `isPoll`, refresh the list only if the number of its entries has changed. But always refresh a list that
-        // shows an error. Otherwise the error would stay on the screen if the number is the same, for example 0 in an
-        // empty folder.
+        // A list that shows an error needs a refresh even if the number of entries is the same. Otherwise the error
+        // would stay on the screen.
         if (!isPoll || (await ask()).metadata._total !== known || failure) {
           void file.silentRefreshList({ listType, fid })
         }

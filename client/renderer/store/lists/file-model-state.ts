@@ -40,8 +40,8 @@ export function isFolderList(listType: string): boolean {
 export interface LocationAnchor {
   readonly fid: string
   /**
-   * The file that the user wants to see in its folder. When the list of this folder loads, it shows the file on top.
-   * After that, `item` isn't needed any more and is removed.
+   * The file that the user wants to see. When its folder loads, the list shows the file at the top, and `item` is
+   * removed.
    */
   readonly item?: DriveFile
 }
@@ -211,8 +211,8 @@ export const listReducers = {
       list,
       tagsMenu,
       recentUpdateFolders,
-      // Until the first answer of the service arrives, a new window shows rows that were stored earlier. The user may
-      // already have selected some of these rows, so the first answer keeps the selection.
+      // Before the first answer, a new window shows stored rows. The user may have selected some of them, so the first
+      // answer keeps the selection.
       selectedRowKeys: before.firstFetched ? [] : selectedRowKeys,
       editingRowKey,
     })

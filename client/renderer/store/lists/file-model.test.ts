@@ -319,7 +319,7 @@ it('updates the list even if the service cannot be reached at first', async () =
 })
 
 it.each([0, 2])(
-  'shows the first answer to any of three equal requests, here to number %i',
+  'if a list was requested three times, shows the first answer that arrives (answers[%i])',
   async quickest => {
     const answers = [0, 1, 2].map(() => hold('pdir_fid=b'))
     const loads = [open('b'), open('b'), open('b')]
@@ -371,7 +371,7 @@ it('removes the error of a folder when it has loaded at a later attempt, even if
   expect(all().error).toBeUndefined()
 })
 
-it('shows a file at the top of its folder, not at its usual place, if the user has asked where the file is', async () => {
+it('shows a file at the top of its folder, not at its usual place, if the user has asked where it is', async () => {
   const { file } = store.dispatch
   const item = drive['a']![180]!
   file.changeLocationAnchorInfo({ fid: item.fid, item })

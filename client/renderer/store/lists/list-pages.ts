@@ -3,10 +3,7 @@ import type { PageMetadata, PageRequest } from '../../api/files.ts'
 import type { ListKey } from './file-model-state.ts'
 import type { ListState } from './list-state.ts'
 
-/**
- * The parameters with which a list is requested from the service. They are the same for all pages of the list. Only the
- * page number differs.
- */
+/** The parameters with which a list is requested from the service. They are the same for all pages of the list. */
 export interface Question {
   readonly listType: ListKey
   readonly sort: readonly string[]

@@ -4,8 +4,8 @@ import { escapePathTitle, unescapePathTitle } from '#shared/navigation/routes.ts
 import type { FolderLevel } from '../../api/drive-file.ts'
 
 /**
- * Types of lists from which the user can open another list, such as the videos of a series. The address of the opened
- * list begins with the address of the list that it came from.
+ * Lists that contain other lists, such as the videos of a series. The address of the inner list begins with the address
+ * of the outer list.
  */
 const SUBLIST_PARENT_TYPES: readonly string[] = [EListType.RECENT, EListType.SAVE]
 
@@ -41,8 +41,8 @@ export function parseListPath(path: string): { type: string; fid: string } {
 }
 
 /**
- * Returns the type of the list that an address shows, such as "doc". For an address of the transfer screens, returns
- * the open tab, such as "upload". For an address that shows no list, returns "all".
+ * Returns the type of the list that an address shows, such as "doc". For the transfer screens, returns the open tab,
+ * such as "upload". For other addresses, returns "all".
  */
 export function listTypeFromPath(path: string): string {
   if (path.startsWith(TRANSPORT_ROUTE)) return segmentsOf(path)[1] ?? ''
@@ -54,8 +54,8 @@ export function isAllFilesRoute(path = getHashPath()): boolean {
 }
 
 /**
- * Splits the address of a list that the user has opened from the page of recent files. Such a list shows a folder, a
- * series of videos, or the files of one action, such as an upload.
+ * Splits the address of a list that was opened from another list. "record" means the files of one action, such as an
+ * upload.
  */
 export function getRecentSubRequest(path = ''): {
   lastPath: string

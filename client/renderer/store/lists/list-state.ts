@@ -12,8 +12,8 @@ export interface LoadError {
 }
 
 /**
- * One list of files. To find out to which folder, search or filter its rows belong, read `place` and not the window's
- * address. The address already changes before the next list begins to load.
+ * A list of files. `place` says which folder, search or filter the list shows. Don't use the window's address for this,
+ * since it changes before the list loads.
  */
 export interface ListState {
   readonly list: readonly DriveFile[]

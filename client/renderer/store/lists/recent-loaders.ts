@@ -32,8 +32,8 @@ export const loadRecentTab: Loader = async ({ filter, size }, _page, before) => 
 }
 
 /**
- * Returns the `place` of a list that was opened from another list. This is the id of a folder, "record/ID" for the
- * files of one action such as an upload, or "series/ID/TAG" for the videos of a series.
+ * Returns the `place` of a list that was opened from another list: the id of a folder, "record/ID" for the files of an
+ * action such as an upload, or "series/ID/TAG" for videos.
  */
 export function subListPlace(path: string, tag = ''): string {
   const { subRequestType, lastPath } = getRecentSubRequest(path)
@@ -52,8 +52,8 @@ function timeOfRecord(recordId: string): number {
 export const ALL_TAGS = 'all'
 
 /**
- * Returns the tabs above the videos of a series. The first tab shows all videos. Each other tab shows only the videos
- * with a certain tag or, if the service has no tags for the series, the videos of a certain length.
+ * Returns the tabs above the videos of a series: one for all videos, and one for each tag. If the series has no tags,
+ * the other tabs group the videos by length.
  */
 function buildSeriesTagsMenu(tags: readonly SeriesTag[] = []) {
   const own = tags.map(({ name, tag_id }) => ({ name, key: tag_id }))

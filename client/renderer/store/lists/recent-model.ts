@@ -150,8 +150,8 @@ export const recentModel = defineModel({
       },
 
       /**
-       * Loads a page of the user's list of video series. The first page replaces the list on the screen, and each
-       * further page is added at the end. Never rejects: after a failure the list stays as it was.
+       * Loads a page of the user's video series. Page 1 replaces the list, and further pages are added to it. Never
+       * rejects: after a failure the list stays as it was.
        */
       async loadRecentSeriesList(page = 1): Promise<void> {
         const asked = ++seriesAsked

@@ -41,8 +41,8 @@ interface CreateDownloads {
 }
 
 /**
- * Users get an amount of high-speed traffic for each period. One dialog announces the new amount, the other says that
- * it is used up. Under `key`, the storage remembers the last period in which the dialog was shown.
+ * Dialogs about the high-speed traffic that users get for each period. Under `key`, the storage keeps the last period
+ * in which the dialog was shown.
  */
 const FLOW_NOTICES = {
   left: { name: 'notice_download_flow', key: 'notice:download:flowTag:' },
@@ -80,8 +80,8 @@ export const downloadModel = defineModel({
     const model = () => store.getState().downloadTask
 
     /**
-     * Opens a dialog about the amount of data that the user may download at high speed. The service grants a new amount
-     * for each period, and the user sees each dialog only once in a period.
+     * Opens a dialog about the user's high-speed traffic. Users get new traffic for each period, and see each dialog
+     * once in a period.
      */
     function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
       const cycle = flow.cycle_flag ?? ''

@@ -133,8 +133,8 @@ export function showFailures(store: Store, tasks: readonly TaskRecord[]): void {
     showFailure(isSpeedup ? NotificationType.speedupDownloadError : NotificationType.downloadError, download)
   }
   for (const code of new Set(uploads.map(codeOf))) promptUploadQuotaPurchase(code)
-  // If a file is too large, the user has already seen a message about it and an offer to buy a better membership. Users
-  // with the highest membership see neither, so only they need a desktop notification about the file.
+  // If a file is too large, most users have already seen an offer to buy a better membership. Users with the highest
+  // membership see no offer, so they need a notification.
   const { isZVip } = store.getState().user.userInfo
   const upload = uploads.find(task => isZVip || codeOf(task) !== EUploadErrorCode.UPLOAD_FILE_TOO_LARGE)
   if (upload) showFailure(NotificationType.uploadError, upload)

@@ -247,7 +247,7 @@ it.each([
   ['out of reach', undefined],
   ['silent', new Promise(() => {})],
 ])(
-  'signs in, and starts backups, trials and gifts later, if their service is %s at the start',
+  'signs in even if the service for optional features is %s, and enables backups when it answers',
   async (_, answer) => {
     const logins: boolean[] = []
     const onLogin = ({ enableFileBackup }: { enableFileBackup: boolean }) =>
@@ -348,7 +348,7 @@ describe('the sign-out', () => {
   it.each([
     ['updateAllInfo', '/1/clouddrive/member'],
     ['fetchMemberInfo', '/1/clouddrive/member'],
-  ] as const)('is not undone by a late answer to %s', async (refresh, path) => {
+  ] as const)('keeps the user signed out if %s gets its answer after the sign-out', async (refresh, path) => {
     const answer = service[path]
     const { promise, resolve } = Promise.withResolvers<unknown>()
     service[path] = promise

@@ -60,9 +60,8 @@ export const userModel = defineModel({
     let latestMember: { readonly question: number; readonly part?: MemberPart } = { question: 0 }
 
     /**
-     * The service may be out of reach when the window opens. This repeats the requests until the user's name,
-     * membership and resources are known. Then it repeats the steps that follow a sign-in, since they need these
-     * details.
+     * Repeats the requests for the user's data until the account, the membership and the list of features are known.
+     * Then repeats the steps that follow a sign-in, since they need this data.
      */
     async function askUntilKnown(): Promise<void> {
       const started = context.session

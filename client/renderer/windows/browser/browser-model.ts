@@ -62,9 +62,8 @@ export const browserModel = defineModel({
           close: () => browser.close(id),
           closeIfDone() {
             const { tabs, selected } = getState().browser
-            // This tab was opened for a download, and is empty. Closing the only tab would also close the window, which
-            // may still show a message about the download. So the tab stays open, but loses the keyboard focus:
-            // otherwise the window's keyboard shortcuts wouldn't work.
+            // Closing the only tab would also close the window, which may show a message about the download. So keep
+            // the tab, but take away its focus: otherwise the window's shortcuts wouldn't work.
             if (tabs.length === 1 && !first.window) return siteTabs.get(id)?.element.blur()
             const opener = tabs.find(tab => tab.id === first.opener)
             if (opener && selected === id) browser.select(opener.id)

@@ -18,7 +18,7 @@ it('lets a site open one window for each click, and lets only one request at a t
   expect([await right.take(), vi.getTimerCount()]).toEqual(['clicked', 0])
 })
 
-it('refuses to open the system browser without a click, but afterwards still lets the site open one window without a click', async () => {
+it('lets a site open one window without a click, but not the system browser', async () => {
   const right = new OpeningRight(true)
   const outside = right.take({ clicked: true })
   await vi.advanceTimersByTimeAsync(5000)

@@ -5,14 +5,14 @@
 const PATIENCE_MS = 1000
 
 /**
- * A site may open one thing by itself: a window or a magnet link. Everything else needs a click or key press in the
- * site. Otherwise the site could flood the user with windows.
+ * A site may open one window or magnet link by itself. Each further one needs a click or key press, so that the site
+ * can't flood the user with windows.
  */
 export class OpeningRight {
   private left: 'own' | 'clicked' | undefined
   /**
-   * Set while the site wants to open a window, but must wait for a click of the user. Calling this function ends the
-   * wait. Only one window may wait at a time, since each waiting window already takes up a process.
+   * Ends the wait of a window that needs a click. Only one window may wait at a time, since each waiting window takes
+   * up a process.
    */
   private wake: (() => void) | undefined
 
@@ -30,9 +30,8 @@ export class OpeningRight {
   }
 
   /**
-   * Finds out whether the site may open a window or link now. Returns "clicked" if the user has clicked in the site,
-   * "own" if the site may open one thing without a click, and undefined if the site may open nothing. With
-   * `clicked: true`, the site always needs a click.
+   * Decides whether the site may open a window or link. "clicked": yes, after a click. "own": yes, without a click.
+   * Undefined: no. With `clicked: true`, the site needs a click.
    */
   async take({ clicked = false } = {}): Promise<'own' | 'clicked' | undefined> {
     const isEnough = () => this.left === 'clicked' || (this.left === 'own' && !clicked)

@@ -16,8 +16,8 @@ import { isTicket, useSignInPage } from './use-sign-in-page.ts'
 
 const INFO = 0
 
-// The sign-in page posts the user's ticket to its own window. This script passes the ticket to the client, and ignores
-// messages from frames inside the page. It may run several times, but adds only one listener.
+// Passes the user's ticket from the sign-in page to the client. The page posts the ticket to its own window, so ignore
+// messages from frames. The script may run several times, but must listen only once.
 const SCRIPT = `globalThis.isHeard ??= !addEventListener('message', ({ source, data }) => {
   if (source === window && typeof data === 'string') console.info('VemloAPI@' + data)
 })`

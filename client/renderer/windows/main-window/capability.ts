@@ -17,8 +17,8 @@ export type WindowCommandTable = {
 }
 
 /**
- * A capability is a feature of the window. Its `index.ts` lists everything that it adds, and is loaded with the window.
- * So use `later(() => import(…))` for everything that is seldom needed, such as screens and dialogs.
+ * A feature of the window. Its `index.ts` loads together with the window, so use `later(() => import(…))` for what is
+ * seldom needed, such as screens and dialogs.
  */
 export interface Capability {
   /**

@@ -3,8 +3,8 @@ import { userStorage } from '../../foundation/user-info-cache.ts'
 import { dispatch } from '../../store/index.ts'
 
 /**
- * Stores the id of the window's user, since caches are read by this id. The id comes from the page's address, without
- * waiting for the service. The stored record of another user is removed.
+ * Shows the stored data of the user until the service answers. If the page's address contains the id of another user,
+ * removes the data instead.
  */
 export function takeUser(): void {
   const cached = userStorage.getInfo()?.uid

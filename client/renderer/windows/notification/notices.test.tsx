@@ -13,7 +13,7 @@ it('shows all tags in a subtitle as text, except for emphasis', () => {
   )
 })
 
-it("the sender's text replaces the default text, and the sender's values fill its gaps", () => {
+it("a notice shows the sender's own text, or the default text with the sender's values", () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const holderMap = { maxSpeed: '24MB' }
   expect(

@@ -80,8 +80,8 @@ export const cloudModel = defineModel({
   effects: ({ dispatch, getState }: ResourceStore) => {
     const { cloud } = dispatch
     /**
-     * The service counts each request for a fast download. If the download then fails to start on this computer, the
-     * next try uses the same answer of the service, so that the download isn't counted twice.
+     * The service's answer to the last request for a fast download. The service counts each request, so a second try
+     * for the same files uses this answer again.
      */
     let counted: { readonly what: string; readonly reply: SubmitReply } | undefined
 

@@ -122,8 +122,8 @@ function Resource({ view }: { readonly view: ResourceView }) {
     act(async () => {
       appQuenta.click('download_click', { c: 'offline_task_result', d: 'download' })
       boardClick('fast_download')
-      // Let the user choose the folder before the service is asked for the download, since they may still cancel. The
-      // service counts each download that it is asked for, and this can't be undone.
+      // First let the user choose a folder, since they may still cancel. The service counts every download that the
+      // client requests, and this can't be undone.
       const folder = downloadPath || (await changeDownloadPath())
       if (folder) await dispatch.cloud.download({ selectedFiles: [...chosen], downloadPath: folder })
     })

@@ -55,8 +55,8 @@ else {
 `
 
 /**
- * Plays a film or song with the browser's own player, which loads the file part by part. The client's own pages aren't
- * allowed to load files in this way, so the player runs in a web view.
+ * Plays a film or song with the browser's own player. The player runs in a web view, since the client's own pages
+ * aren't allowed to load files part by part.
  */
 export function MediaView({ address, onPlaying, onFailure, onDownload }: MediaViewProps) {
   const place = useRef<HTMLDivElement>(null)

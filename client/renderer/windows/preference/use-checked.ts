@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 
 /**
- * Checks a setting by calling `look`, for example whether the chosen folder exists. Repeats the check when `subject`
- * changes, and when the window gets the focus, since the user may have created the folder meanwhile.
+ * Checks a setting with `look`, for example whether a folder exists. Checks again when `subject` changes, and when the
+ * window gets the focus: the user may have created the folder meanwhile.
  */
 export function useChecked<Result>(subject: unknown, look: () => Promise<Result>): Result | undefined {
   const [result, setResult] = useState<Result>()

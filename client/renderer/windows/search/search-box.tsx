@@ -57,8 +57,8 @@ export function SearchBox(props: OverlayPanels['search']) {
   const typed = isBrowser && text === opened ? '' : text
   const input = useRef<HTMLInputElement>(null)
   /**
-   * Holds the typed text if the user presses Enter while the client is still checking whether a file in the drive has
-   * this name. The search starts after this check.
+   * A typed text such as "a.test" can be a web address or the name of a file. If the user presses Enter before the
+   * client knows whether the drive has such a file, this text waits here, and the search starts later.
    */
   const [early, setEarly] = useState('')
 

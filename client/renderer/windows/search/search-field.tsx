@@ -18,8 +18,8 @@ interface SearchFieldProps {
 
 export function SearchField({ input, text, placeholder, hasPreset, ...on }: SearchFieldProps) {
   return (
-    // The field is a label, so that a click anywhere in it sets the focus into the input. This also helps after a
-    // double click in the header: the first click opens this field, and the second lands beside the input.
+    // A click anywhere in the label puts the focus into the input. If the user has opened this field with a double
+    // click, the second click lands beside the input.
     <label className="search-field">
       <Glyph name="search" />
       <input

@@ -61,9 +61,8 @@ const DISK_CODES: readonly unknown[] = [
 export class BackupFileTask extends UploadFileTask {
   backupRecordId: string
   /**
-   * The reason for the upload. "add" stands for a new file, and "change" for an uploaded file that may be missing in
-   * the drive by now. "touch" stands for a file that may have new content. Such a file is uploaded even if the service
-   * answers that the drive already has it.
+   * The reason for the upload. "add": the file is new. "change": the file was uploaded, but may be missing in the
+   * drive. "touch": the file may have new content.
    */
   op: 'add' | 'change' | 'touch'
   /**
@@ -115,8 +114,8 @@ export class BackupFileTask extends UploadFileTask {
     this.backupRecordId = verdict.recordId
     this.originFid = verdict.fid
     this.fid = verdict.fid
-    // The service compares only the size and modification time of a file, so it may overlook new content. If this is
-    // possible, `op` is "touch". The file is then uploaded even if the service answers that the drive already has it.
+    // The service compares only the size and modification time, so it can overlook new content. A file that may have
+    // new content ("touch") is therefore always uploaded.
     return verdict.backupStatus === 1 && this.op !== 'touch'
   }
 
@@ -168,7 +167,7 @@ export class BackupFileTask extends UploadFileTask {
     if (error.code === EUploadErrorCode.NO_MORE_SPACE) return 'space'
     if (error.code === SESSION_OVER) return 'network'
     // A status of 500 or more usually means that the whole service has a fault. But if the service accepts other files,
-    // this file is the cause. So the refusal is counted, and the file fails after `MOST_TRIES` of them.
+    // this file is the cause, so its refusals are counted.
     if (error.status >= 500) return this.owner.isServiceWell ? this.refused('network') : 'network'
     if (error.code === FOLDER_UNKNOWN) return this.refused('forgotten')
     if (error.code === TASK_UNKNOWN || error.code === ORIGIN_GONE) return this.refused('afresh')

@@ -12,8 +12,8 @@ export interface KnownFile {
   readonly size: number
   readonly mtimeMs: number
   /**
-   * The change time at the upload. If the file has a later change time now, its content may have changed, even if the
-   * modification time is the same.
+   * The system's own record of the last change to the file. Programs can set `mtimeMs` back after a change, but not
+   * `ctimeMs`.
    */
   readonly ctimeMs: number
   /** True if the real change time is unknown, and `ctimeMs` is the time of the upload. */

@@ -93,8 +93,8 @@ export class BackupManager implements BackupHost {
   private openingOffice: Promise<unknown> | undefined
   private readonly busyPaths = new Set<string>()
   /**
-   * Changes to the service's list of folders run one after another. Otherwise several new folders could exceed the
-   * limit together, and a late message about a folder's new path could add a removed folder again.
+   * Changes to the service's list of folders run one after another. Otherwise, several new folders could exceed the
+   * limit together, or a removed folder could be added again.
    */
   private readonly inTurn = openLanes(1)
   private readonly statuses = new TypeStatuses()
@@ -221,8 +221,8 @@ export class BackupManager implements BackupHost {
   }
 
   /**
-   * Returns the backup of office documents, and creates this backup if it is missing. If the user has switched the
-   * backup off, it is created only when the user switches it on again in the office program (`isWanted`).
+   * Returns the backup of office documents, and creates it if it is missing. If the user has switched this backup off,
+   * it is created only if `isWanted` is true.
    */
   private async openOffice(isWanted: boolean): Promise<OfficeDirTask | undefined> {
     // The backup of office documents may be among the backups that the client is still restoring. So wait for them

@@ -33,8 +33,8 @@ interface RowsOutcome {
 }
 
 /**
- * Reads and writes the rows of the user's backups in the database, which runs in another thread. If the connection to
- * that thread is lost, unanswered requests are sent again over the next connection. So a request may arrive twice.
+ * Reads and writes the rows of the user's backups through the database's thread. If the connection is lost, unanswered
+ * requests are sent again, so a request may arrive twice.
  */
 export class BackupRows {
   private port: MessagePort | undefined
@@ -101,8 +101,8 @@ export class BackupRows {
   }
 
   /**
-   * Resolves when everything is written, or when there is no connection left. If the database refuses rows now, they
-   * are lost, as after a crash. Waiting for them would keep a user with a full disk from signing out.
+   * Resolves when all rows are written or lost. Rows that the database refuses now are lost, so that a user with a full
+   * disk can still sign out.
    */
   async close(): Promise<void> {
     this.flush()

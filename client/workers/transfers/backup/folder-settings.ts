@@ -35,8 +35,8 @@ export function folderSetting(
   const fileTypes = setting.fileTypes ?? backupFileTypeConfig.getDefault(type)
   const rules = folderRules(type, fileTypes, ownFolders)
   return {
-    // Folders that the user has chosen have no switch, so they are always backed up. The backup of office documents is
-    // switched on and off in the office program, so it always counts as on here.
+    // Folders that the user has chosen have no switch, and the switch for office documents is in the office program. So
+    // both always count as switched on here.
     enable: type === 'specify' || type === 'office' || enable,
     extFilter: rules.extFilter,
     rules: { ...rules, leftOut: clientFilters },

@@ -10,8 +10,8 @@ export class RemotePaths {
   private readonly folders = new Map<string, string>()
 
   /**
-   * Reserves the path that this file gets in the drive. If another file already has this path, returns that other file.
-   * But if `isThere` returns false for the other file, it no longer exists, and this file takes over the path.
+   * Reserves the path that this file gets in the drive. If another file already has this path, and still exists
+   * (`isThere`), returns the other file.
    */
   claim(key: string, isThere: (key: string) => boolean): string | undefined {
     const path = this.toRemote(key)

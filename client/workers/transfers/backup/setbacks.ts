@@ -37,8 +37,8 @@ export class Setbacks {
   private spaceTimer: ReturnType<typeof setTimeout> | undefined
   private spaceWait = 0
   /**
-   * How long the client waited the last time that the drive was full. The next wait is longer. An upload that succeeds
-   * doesn't reset this value: the drive may have room for a small file, but not for the next big one.
+   * How long the client last waited because the drive was full. The next wait is longer, even if a small file was
+   * uploaded meanwhile: a big one may still not fit.
    */
   private lastSpaceWait = 0
 
@@ -51,10 +51,7 @@ export class Setbacks {
     return this.networkTimer !== undefined || this.spaceTimer !== undefined
   }
 
-  /**
-   * True after the service has refused a file because the drive was full. Until an upload succeeds, the client tries
-   * only one file at a time, to find out whether there is space again.
-   */
+  /** True after the drive was full, until an upload succeeds. Meanwhile the client tries only one file at a time. */
   get isProbing(): boolean {
     return this.spaceWait > 0
   }

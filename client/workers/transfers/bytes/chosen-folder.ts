@@ -23,8 +23,8 @@ export const FOLDER_GONE = 'FolderGone'
 export const FOLDER_GONE_TIP = '下载目录不存在，请检查磁盘是否已连接'
 
 /**
- * On Linux, this folder has an entry for each open file or folder. A path that begins with such an entry stays in the
- * open folder, even if another folder takes its name.
+ * On Linux, the path "/proc/self/fd/7" leads to the open file or folder with the number 7, even after it was renamed or
+ * replaced.
  */
 const OPEN_FILES = '/proc/self/fd'
 const hasOpenFiles = existsSync(OPEN_FILES)
@@ -32,8 +32,8 @@ const hasOpenFiles = existsSync(OPEN_FILES)
 const FOLDER = 0o10000000 | constants.O_DIRECTORY
 
 /**
- * The folder that the user has chosen for downloads. The numbers of its disk and its inode are stored as well, since
- * another folder may have the same path after the disk was unplugged.
+ * The folder that the user has chosen for downloads. The numbers of its disk and inode are stored, too: when the disk
+ * is unplugged, another folder may have the same path.
  */
 export interface ChosenFolder extends FileIdentity {
   readonly path: string
@@ -61,8 +61,8 @@ export async function findChosenFolder(
 }
 
 /**
- * Throws if the disk doesn't answer. Such a disk blocks every thread that uses it, so a separate thread asks for a file
- * on the disk. The file's name is random: for a known name, the system could answer from its memory, without the disk.
+ * Throws if the disk doesn't answer. A separate thread looks for a file there, since the disk may block the thread. A
+ * random file name forces the system to ask the disk.
  */
 export async function awaitDisk(bytes: ByteThreads, folder: string): Promise<void> {
   await bytes.lookAt(join(folder, randomUUID())).catch(error => {
@@ -79,8 +79,8 @@ export async function findMountPoint(folder: string): Promise<string> {
 }
 
 /**
- * Creates the folder `inside` if it is missing, opens it, and calls `work` with a path to the open folder (see
- * `OPEN_FILES`). This path leads to the same folder even if another user puts a link in the folder's place.
+ * Creates the folder `inside` if it is missing, and calls `work` with a path to it. On Linux, another user can't make
+ * this path lead to another folder.
  */
 export async function inFolder<T>(
   chosen: ChosenFolder | undefined,

@@ -36,16 +36,16 @@ export function geneTempDownloadPath(path: string, taskId: string): string {
 }
 
 /**
- * The path of a file that is created for a moment, to find out what the disk can do. If the client is killed meanwhile,
- * the next attempt finds the file by this name and removes it.
+ * The path of a test file. The file shows whether the disk has hard links, or whether it ignores upper and lower case.
+ * The name isn't random, so that a later attempt can delete a file that was left behind.
  */
 export function geneProbePath(path: string): string {
   return join(dirname(path), `.${hash('sha1', basename(path)).slice(0, 16)}${EXTENSION}`)
 }
 
 /**
- * Deletes the temporary file of an unfinished download, and the empty file that reserves the final name. Call this
- * function only when the download has closed its files. Returns false if the temporary file could not be deleted.
+ * Deletes the temporary file of an unfinished download, and the empty file that reserves the final name. The download
+ * must have closed its files. Returns false if the temporary file remains.
  */
 export async function removeTempSavePath(
   path: string,
@@ -64,9 +64,8 @@ export async function removeTempSavePath(
 }
 
 /**
- * If the modification time of a file is later than the end of its download by more than this value, the file counts as
- * changed. Smaller differences prove nothing: the client may set the modification time of a small file up to a second
- * too late, and some disks store times in steps of two seconds.
+ * A file that was modified more than this time after its download counts as changed. The download may set a time 1 s
+ * too late, and some disks store times in steps of 2 s.
  */
 const TIME_MARGIN_MS = 3000
 

@@ -237,9 +237,8 @@ export class DownloadStarter {
       return { fileSize, version: '' }
     }
     if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
-    // The error says that the file in the drive has changed, but a proxy may have sent this error. So the client asks
-    // the drive for a new download link and for the file's size. If the server behind this link states another size, a
-    // new download would fail, too.
+    // A proxy may have sent this error, although the file is unchanged. If the server of a new link states another size
+    // than the drive, a new download would fail, too.
     this.url = ''
     const remote = await this.probe()
     if (remote.fileSize !== (this.statedSize ?? remote.fileSize)) return undefined

@@ -35,8 +35,8 @@ const NO_LINKS: readonly unknown[] = ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'
 const MAX_PATH_BYTES = 4095
 
 /**
- * To find a finished download, the names "a.txt", "a(1).txt", "a(2).txt" and so on are tried. Some of these files may
- * have been deleted, so the search ends only after more than this many missing names in a row.
+ * A finished download may have the name "a.txt", "a(1).txt" and so on. Other files may have been deleted, so the search
+ * skips up to this many missing names in a row.
  */
 const MOST_GAPS = 10
 
@@ -117,8 +117,8 @@ async function fetchIntoFolder(
     return from < fileSize ? receive(file, paths, order, work) : { received: 0, fileSize, version }
   })
   if (secondName) return { ...state, path: secondName }
-  // The microseconds of the file's modification time are set to a number that is computed from the task's id. If the
-  // client is killed before it has stored the file's name, it recognises the file by this number after the next start.
+  // The microseconds of the file's modification time are computed from the task's id. If the client is killed before it
+  // stores the file's name, it can recognise the file by them.
   setTime(tempPath, Math.floor(Date.now() / 1000) + (port.isSimple ? 0 : (mark + 0.5) / 1e6))
   return { ...state, path: finalPath ? null : await moveByLink(port, order) }
 }
@@ -347,9 +347,8 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /**
- * Called when the temporary file of a download doesn't exist. `needed` is the number of bytes that the file should
- * already contain. If this number is 0, creates the file. Otherwise the file was lost, so this function throws an
- * error, and the download starts again from the beginning.
+ * Creates the temporary file of a download, unless it should already contain bytes (`needed`). Then the file was lost:
+ * this function throws, and the download starts from the beginning.
  */
 async function create(port: FilePort, order: Place, needed: number): Promise<PortFile> {
   if (needed > 0) throw lost(order.tempPath)

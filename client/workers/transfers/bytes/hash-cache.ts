@@ -16,9 +16,8 @@ interface State {
 }
 
 /**
- * An unfinished upload is stored with at most this many hash states, from which hashing can continue later. A very
- * large file has thousands of parts, and one state for each part would take too much space. States that were not stored
- * are computed again from the file.
+ * An unfinished upload is stored with at most this many hash states, since thousands would take too much space. Missing
+ * states are computed again from the file.
  */
 const MOST_STORED = 500
 
@@ -71,8 +70,8 @@ export class HashCache {
   }
 
   /**
-   * The storage continues the file's hash with each part, and needs the state of the hash before that part. Returns the
-   * header with this state, or "" for the first part. Waits until `getHashInfo` has computed the state.
+   * Returns a header from which the storage continues the SHA-1 of the file, or "" for the first part. Waits until
+   * `getHashInfo` has hashed the file up to this part.
    */
   async getHashCtx(partNumber: number): Promise<string> {
     if (partNumber <= 1) return ''
@@ -91,8 +90,8 @@ export class HashCache {
   }
 
   /**
-   * Called when the storage has received a part. The hash state at the start of this part is then deleted, unless it is
-   * the newest state. The next attempt continues from the newest one.
+   * Called when the storage has received a part. The hash state before this part is then deleted, unless the next
+   * attempt continues from it.
    */
   remove(partNumber: number): void {
     this.sent.add(partNumber)

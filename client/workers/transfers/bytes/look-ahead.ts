@@ -1,7 +1,6 @@
 /**
- * Processes the items in their order, at most `limit` of them at the same time. `worker` is called early for each item,
- * so that it can prepare the work. Before the work itself, `worker` must wait for the promise `gate`. This promise
- * resolves when fewer than `limit` other items are being processed. After a failure, no further item starts.
+ * Processes the items in order, at most `limit` at the same time. `worker` may prepare its item early, but must wait
+ * for the promise `gate` before the work itself. After a failure, no further item starts.
  */
 export async function runWithLookAhead<T>(
   items: readonly T[],

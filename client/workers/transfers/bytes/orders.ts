@@ -32,8 +32,8 @@ export interface ByteOrders {
   }
   findFreePath: { args: { path: string }; event: never; result: string }
   /**
-   * Moves a downloaded file to its final path, and returns true. Returns false if another file is already there. If
-   * `isOwn` is true, an empty file at this path comes from an earlier attempt to move the download, and is replaced.
+   * Moves a downloaded file to its final path. Returns false if another file is already there. With `isOwn`, an empty
+   * file at this path comes from an earlier attempt, and is replaced.
    */
   moveTo: {
     args: { tempPath: string; path: string; folder: ChosenFolder | undefined; isOwn: boolean }
@@ -54,8 +54,8 @@ export interface ByteOrders {
   request: { args: HttpPortRequest; event: never; result: HttpPortResponse }
   hashFile: { args: LocalFile; event: never; result: FileHashes }
   /**
-   * Returns the size and the times of a file or folder. Fails with the error code `LEADS_OUT` if a symbolic link in
-   * `path` leads out of the folder `within`.
+   * Returns the size and the times of a file or folder. If a symbolic link in `path` leads out of the folder `within`,
+   * fails with `LEADS_OUT` in `originErr.code`.
    */
   lookAt: { args: { path: string; within: string | undefined }; event: never; result: FileLook }
   readShotTime: { args: { path: string }; event: never; result: number | undefined }

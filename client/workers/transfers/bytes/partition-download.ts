@@ -40,9 +40,8 @@ const SETTLE_MS = 60_000
 const BOOT_TOLERANCE_MS = 10_000
 
 /**
- * Checks a stored checkpoint after a restart of the machine. A power cut may have destroyed the last bytes written,
- * although the file is as long as before. An inconsistent checkpoint is dropped: a single wrong digit could make a file
- * with a gap look complete.
+ * After a restart of the machine, the newest bytes don't count: a power cut may have destroyed them. An inconsistent
+ * checkpoint is dropped, since a file with a gap could look complete.
  */
 export function survivingCheckpoint(checkpoint: DownloadCheckpoint): DownloadCheckpoint | undefined {
   const { settled, bootTime } = checkpoint
@@ -136,8 +135,8 @@ export class PartitionDownload {
           ? EPartitionLevel.SUPPORT_PARTITION
           : EPartitionLevel.SUPPORT_RESUME
     const partitionBlocks = this.partitionBlocks.map(block => ({ ...block }))
-    // Data counts as safely stored on the disk some time after it was written. This time is measured with the clock
-    // that runs since the start of the machine, since the user can change the time of day.
+    // Data counts as safe on the disk some time after it was written. `uptime` measures this time, since the user can
+    // change the clock.
     const now = uptime() * 1000
     if (Math.abs(now - this.settling.time) >= SETTLE_MS) {
       this.settled = { beginPos: this.settling.beginPos, partitionBlocks: this.settling.partitionBlocks }

@@ -24,7 +24,7 @@ it.each(['sha1', 'md5'] as const)(
   },
 )
 
-it('the native and the portable MD5 return the same hash beyond 512 MiB and 4 GiB', async () => {
+it('the native and the portable MD5 return the same hash for files over 512 MiB', async () => {
   const state = '0123456789abcdef'.repeat(2)
   for (const from of [2 ** 29, 5 * 2 ** 30, 2 ** 40]) {
     const ends = [await openNative('md5'), await openPortable('md5')].map(open => {

@@ -29,9 +29,8 @@ const CONTEXTS = {
   md5: { names: ['MD5_Init', 'MD5_Update', 'MD5_Final'], words: 16 },
 } as const
 /**
- * The number of bytes that Node.js needs for an unfinished SHA-1: 20 for the intermediate result, 8 for the number of
- * bits hashed so far, 64 for an incomplete block, and 4 for the length of this block. An unfinished MD5 needs fewer
- * bytes.
+ * The size of an unfinished SHA-1 in Node.js: 20 bytes for the intermediate result, 8 for the number of bits, 64 for an
+ * incomplete block, and 4 for its length. MD5 needs fewer.
  */
 const CONTEXT_BYTES = 20 + 8 + 64 + 4
 

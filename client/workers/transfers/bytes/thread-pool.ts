@@ -33,8 +33,8 @@ interface PoolOptions<Name> {
    */
   readonly heavy?: readonly Name[]
   /**
-   * The kinds of work that read or write a whole file, for example hashing a file. Such work takes long only if the
-   * file is big. Work on a small file is treated as short work.
+   * The kinds of work that read or write a whole file, for example hashing it. Such work takes long only if the file is
+   * big.
    */
   readonly wholeFile?: readonly Name[]
   /**
@@ -45,8 +45,8 @@ interface PoolOptions<Name> {
 }
 
 /**
- * A thread gets at most this many short pieces of work at the same time. Another thread is used only after that, since
- * waking a thread takes longer than a short piece of work.
+ * A thread gets up to this many short pieces of work before another thread is used. Waking a thread takes longer than
+ * such a piece of work.
  */
 const MOST_LIGHT_ORDERS = 100
 /**

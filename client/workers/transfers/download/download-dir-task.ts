@@ -117,8 +117,8 @@ export class DownloadDirTask extends DirTask {
       if (signal.aborted) return
       if (batch.length === 0) {
         if (hasFiles) return
-        // None of the files can be downloaded. So the task fails with an error, since it would otherwise disappear
-        // without a message. If the user starts the task again, the folder is listed again.
+        // None of the files can be downloaded. If the task didn't fail, it would disappear without a message. The next
+        // attempt lists the folder again.
         this.isListed = false
         throw new BizError({ tips: '没有可下载文件', level: EErrorLevel.Level1 })
       }
@@ -229,8 +229,8 @@ async function findPlace(path: string): Promise<string> {
   }
 }
 
-// With these codes, the service refuses a request for the links of many files because of a single file. The client then
-// requests the links in smaller groups, so that the other files get theirs.
+// With these codes, the service refuses the links of many files because of a single file. The client then gets the
+// links of the other files with smaller requests.
 const FORBIDDEN: readonly unknown[] = [EDriveErrorCode.ILLEGAL_FILE]
 
 async function fetchLinks(
@@ -279,8 +279,8 @@ async function splitUp(
 }
 
 /**
- * Creates the record of a file for which the service has sent no link. When the file's turn comes, its task requests
- * the link again. If that fails, the user sees the service's reason.
+ * Creates the record of a file for which the service has sent no link. The file's task requests the link again later.
+ * If the service refuses, the user sees why.
  */
 async function withoutLink(fid: string): Promise<LinkRecord> {
   const [, reply] = await fetchFileInfo(fid, 0)

@@ -68,8 +68,8 @@ export class DownloadFileTask extends FileTask {
   /** The folder that the user has chosen. If this file belongs to a folder task, that task sets it. */
   folder: ChosenFolder | undefined
   /**
-   * Only set on disks without hard links: the path to which the complete file is moved. It is stored before the move,
-   * so that the file can be found if the client is killed meanwhile.
+   * The path to which the complete file is moved. Only set on disks without hard links. After a crash, the client finds
+   * the file by this path.
    */
   private finalPath: string | undefined
   private readonly mountPoint: string | undefined
@@ -284,9 +284,8 @@ export class DownloadFileTask extends FileTask {
                 await this.save()
               },
               onFinalPath: async path => {
-                // The file is moved to its final path only after this path was stored. Otherwise the client could not
-                // find the file after a restart. An aborted task must not store anything any more, so its download
-                // stops here.
+                // The final path is stored before the file is moved there. Otherwise a restarted client could not find
+                // the file. An aborted task must store nothing, so it stops here.
                 signal.throwIfAborted()
                 this.finalPath = path
                 await this.save()

@@ -39,9 +39,8 @@ export class LocalFolders {
   }
 
   /**
-   * Returns the path of a folder on this computer, relative to the downloaded folder. `listed` is the path in the
-   * drive. Its first name is ignored: that is the downloaded folder itself, which may have another name on this
-   * computer.
+   * Returns a folder's path on this computer, relative to the downloaded folder. `listed` is the folder's path in the
+   * drive, which begins with the name of the downloaded folder.
    */
   find(listed: string): string {
     const known = this.places.get(listed)
@@ -87,7 +86,7 @@ export class LocalFolders {
 
 /**
  * Whether the disk takes "Photos" and "photos" for the same name, as most USB sticks do. To find out, this creates the
- * file `probe` for a moment. If the client was killed during an earlier test, the file exists already.
+ * file `probe` for a moment.
  */
 export async function ignoresCase(probe: string): Promise<boolean> {
   await writeFile(probe, '', { flag: 'wx' }).catch(() => {})

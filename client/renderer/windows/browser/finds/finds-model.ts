@@ -110,14 +110,14 @@ export const findsModel = defineModel({
     const findIn = (tab: number, link: string) => getState().finds[tab]?.list.find(find => find.link === link)
 
     /**
-     * After a failed save, offers the user a membership or more space. If many saves were requested at once, only the
-     * first failure leads to an offer, even if the service refuses the others much later.
+     * After a failed save, offers the user a membership or more space. If several saves started together, only the
+     * first failure leads to an offer.
      */
     function offer(name: 'openPay' | 'openCapacity', entry: string, reason: string, askedAt: number): void {
       const isFresh = askedAt > lastOffer && Date.now() - lastOffer > OFFER_MS
       lastOffer = Date.now()
-      // The main window opens the payment dialog, and may then hide the error message in this window. So pass the
-      // message as `reason`, and the main window will show the same text.
+      // The main window comes to the front, and may cover the error message in this window. With `reason`, the main
+      // window shows the message too.
       if (isFresh) bridge.biz.evokeMainWin({ name, entry, reason })
     }
 

@@ -45,9 +45,8 @@ let isScheduled = false
 let askedFor = ''
 
 /**
- * Shows the service's promotions in desktop notifications and in a dialog. The notifications are scheduled only once:
- * when the first promotions arrive. The dialog shows a single promotion: the last one that has a picture and that this
- * user may see.
+ * Schedules notices about the service's promotions, but only once. Also opens a dialog with the last promotion that has
+ * a picture and that this user may see.
  */
 function follow(state: RootState): void {
   const notices = isScheduled ? [] : activitiesOf(state, ACTIVITY_NOTIFY)

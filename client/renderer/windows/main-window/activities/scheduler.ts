@@ -44,8 +44,8 @@ export class ActivityNoticeScheduler {
   }
 
   /**
-   * Call this when a desktop notification about something else appears. If a promotion is due within the next minute,
-   * the promotion then waits for five minutes, so that the user doesn't get two notifications in a row.
+   * Call this when another desktop notification appears. A promotion that would soon follow then waits five minutes, so
+   * that the user doesn't get both at once.
    */
   noticeRenewal(): void {
     if (this.isShowing || this.coming.length === 0) return

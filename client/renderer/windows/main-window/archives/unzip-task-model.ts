@@ -150,9 +150,8 @@ export const unzipTaskModel = defineModel({
     }
 
     /**
-     * Shows that the progress is unknown, since the service can't be reached. The service may still be unpacking the
-     * archive, so the task stays stored. The client follows it again when the user clicks "retry" or starts the client
-     * the next time.
+     * Shows that the service can't be reached. The service may still be unpacking the archive, so the task stays stored
+     * for a retry or the next start.
      */
     function markLost(): void {
       const { progress } = state().taskState

@@ -101,8 +101,8 @@ function reportAdding(): void {
 }
 
 /**
- * Opens a backed-up folder if another window has asked for that folder. Also tells the transfer engine that this page
- * is open. The engine then checks more often how much data the user may still back up.
+ * Opens the folder that another window has asked for. While this page is open, the engine checks more often how much
+ * data the user may still back up.
  */
 function useOpening(tasks: readonly BackupFolder[]): void {
   const [query, setQuery] = useSearchParams()

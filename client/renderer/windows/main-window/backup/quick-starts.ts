@@ -12,8 +12,8 @@ export const QUICK_STARTS: readonly { readonly type: EBackupType; readonly text:
 ]
 
 /**
- * Whether a folder of this kind, such as the desktop, is backed up. Until the engine has sent the list of backed-up
- * folders, the answer comes from the stored setting, which can be out of date.
+ * Whether a folder of this kind is backed up. Until the engine has sent its folders, the result is the stored setting,
+ * which can be out of date.
  */
 export function isBackedUp(
   { backupTask: { restored, tasks }, backupPreference }: RootState,

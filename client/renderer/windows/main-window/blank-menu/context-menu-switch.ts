@@ -15,9 +15,8 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // A box inside the list, such as a row, has already handled this right click, so the list's menu stays closed. The
-    // list receives the click last, and calls this function without `isSkipNext`. From the next click on, the menu can
-    // open again.
+    // A row or another part of the list has already handled this click, so the menu stays closed. The list's own call
+    // comes last, without `isSkipNext`.
     if (!isSkipNext) skipNext = false
     return
   }

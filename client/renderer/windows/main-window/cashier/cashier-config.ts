@@ -95,8 +95,8 @@ export function setEntry(name: string, logEntry = name): void {
 }
 
 /**
- * Sets options that replace the payment dialog's default ones. `diskScene` and `fastScene` are names of product lists
- * at the service. If one of them is "", the payment dialog doesn't offer the products of that list.
+ * Replaces default options of the payment dialog. If `diskScene` or `fastScene` is "", the dialog doesn't offer the
+ * products of that list.
  */
 export function setExtraParams(params: ExtraParams): void {
   extra = { ...extra, ...params }

@@ -18,8 +18,8 @@ const TAB_LOG_NAMES: Readonly<Record<string, string>> = {
 }
 
 /**
- * The top of the payment dialog. It shows the user's name and membership, or a title from the service if there is one.
- * It also has a tab for each kind of membership that the user can buy.
+ * The top of the payment dialog. It shows the user's membership or a title from the service, and a tab for each kind of
+ * membership on sale.
  */
 export function CashierHeader() {
   const activeTab = useCashier(state => state.app.activeTab)

@@ -22,9 +22,8 @@ export function expectPayment(): void {
 }
 
 /**
- * Call this when the payment dialog closes, and when the page has loaded. The user may still be paying by phone,
- * although the payment dialog no longer checks the order. So this loads the memberships again whenever the user returns
- * to the window.
+ * Call this when the payment dialog has closed or the page has loaded. The user may still be paying by phone, so each
+ * return to the window loads the memberships again.
  */
 export function followPayments(): void {
   end()

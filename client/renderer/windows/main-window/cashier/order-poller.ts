@@ -51,14 +51,14 @@ const PAID = 1
 const FAILED = 2
 
 /**
- * "live": the QR code for the payment is on the screen. "late": the QR code is no longer on the screen, but the user
- * may still be paying with a phone. "resting": no payment is expected.
+ * "live": the QR code is on the screen. "late": the QR code is hidden, but the user may still be paying. "resting": the
+ * client doesn't check the order.
  */
 type Mode = 'live' | 'late' | 'resting'
 
 /**
- * Creates the order for one choice of product, payment type and price, and asks until it is paid. While the screen
- * shows another choice, this poller finishes what it has begun, but starts nothing new.
+ * Creates an order for one offer, and checks whether it is paid. While the screen shows another offer, the poller still
+ * checks its order, but creates no new one.
  */
 export class OrderPoller {
   code: PayCode = MAKING
@@ -86,8 +86,8 @@ export class OrderPoller {
   }
 
   /**
-   * Call this when the screen no longer shows the payment code of this order. If the user has already seen the code,
-   * they may still pay with it, so the client keeps checking the order until it expires.
+   * Call this when the payment code is no longer on the screen. The user may still pay with the code, so the client
+   * checks the order until it expires.
    */
   leave(): void {
     if (this.mode === 'live') this.mode = this.token ? 'late' : 'resting'

@@ -1,6 +1,6 @@
 /**
- * Local time minus the service's time, in ms. Coupons end by the service's clock, even if the user's own clock is
- * wrong. The clock in `#shared/request` isn't exact enough for that: it may be off by half a minute.
+ * Local time minus the service's time, in ms. The clock in `#shared/request` may be off by half a minute, which is too
+ * much for the end of coupons.
  */
 let offset = 0
 

@@ -133,8 +133,8 @@ export const cloudTaskModel = defineModel({
     })
 
     /**
-     * Returns the tasks that have changed to this status since the service's last answer. Leaves out older tasks that
-     * the client has just loaded for the first time, since they may have had this status for a long time.
+     * Returns the tasks that have just reached this status. Leaves out old tasks that are loaded for the first time,
+     * since they may have had the status for long.
      */
     function newlyReached(
       tab: CloudTab,

@@ -18,7 +18,7 @@ function useReports(visible: boolean, name: string) {
   return (button: 'close' | 'ok') => appQuenta.click(`${name}_${button}`, about)
 }
 
-/** Tells the user how much data they can now download at high speed. */
+/** Tells the user how much data they can download at high speed in this period. */
 export function DownloadFlowNotice({ visible, close }: DialogProps) {
   const total = useSelector(state => state.downloadTask.downloadFlow?.total ?? 0)
   const report = useReports(visible, 'notice_download_flow')

@@ -8,8 +8,8 @@ import type { UserState } from '../../../store/user/user-model.ts'
 const LONGEST_WAIT_MS = 5000
 
 /**
- * Opens and closes the floating ball, a small window on the desktop that shows the running transfers. The ball is only
- * shown while a user is signed in. Users can switch off the ball in the settings.
+ * Opens and closes the floating ball: a small window on the desktop that shows the running transfers while a user is
+ * signed in.
  */
 export const floatingWindowController = {
   inited: false,

@@ -154,8 +154,8 @@ export async function createNewFolder({ source = '' }: { readonly source?: strin
   const { editingRowKey } = store.getState().file.all
   if (editingRowKey) {
     isCreating = false
-    // The user is still editing a name in the list, so create the new folder when they have finished. If they are
-    // naming a folder that they have just created, don't create a second one.
+    // Wait until the user has finished editing another name. If they are still naming a new folder, ignore the request
+    // for another one.
     if (!unnamed.has(editingRowKey)) {
       dispatch.file.changeListFile({ listType: 'all', isAwaitCreateFolder: true })
     }

@@ -114,7 +114,7 @@ it('a command for all files does nothing if other devices change the list all th
   expect([taken, selected()]).toEqual([undefined, 0])
 })
 
-it('a command for all files takes every listed file, even if the service reports a higher number', async () => {
+it('a command for all files gets all listed files, even if the service reports more', async () => {
   hidden = 2
   const list = listOf()
   list.selectAll()

@@ -89,7 +89,7 @@ const savedFiles: ListDescription = {
   renderEmpty: () => <EmptyList picture={getEmptyPicture(EListType.SAVE)} text="暂无转存文件" />,
 }
 
-/** The list that opens when the user clicks an entry of the saved files or of the page of recent files. */
+/** A list that the user has opened from the saved files or the recent files, such as a folder or a series of videos. */
 export const subList: ListDescription = {
   listType: EListType.RECENT_SUBTYPE,
   request: (path, query) => ({ fid: subListPlace(path, query.get('tag') ?? '') }),

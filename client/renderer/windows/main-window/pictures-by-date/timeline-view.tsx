@@ -44,8 +44,7 @@ export function TimelineView({ list, grouping, cardPx, timeOf, nameOf }: Timelin
     count: lines.length,
     getScrollElement: () => box.current,
     estimateSize: index => lines[index]!.height,
-    // The list measures the heights of all lines again when it gets a new function here. So create a new one when
-    // `lines` changes: a line that contained a date may now contain pictures.
+    // A new function makes the list calculate the heights of its lines again. This is necessary when `lines` changes.
     getItemKey: useCallback((index: number) => `${lines[index]!.top}`, [lines]),
     overscan: SPARE_LINES,
   })

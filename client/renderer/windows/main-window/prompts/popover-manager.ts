@@ -110,8 +110,8 @@ export class PopoverManager {
       const { name, modalProps, bizLevel } = request
       if (name === 'newpeoplleend') {
         if (this.popoverList.length === 0 && !request.isHandedOver) {
-          // The guides for new users were requested, but the service has none for this window. Drop the request. It
-          // would only end when a guide closes, and other prompts would wait for that forever.
+          // This window has no guides for new users, so drop the request. Otherwise other prompts would wait forever
+          // for the last guide to close.
           this.task = this.task.filter(other => other !== request)
           continue
         }

@@ -9,8 +9,8 @@ import { DownloadPanel } from '../transfers/panels/download-panel.tsx'
 import { UploadPanel } from '../transfers/panels/upload-panel.tsx'
 
 /**
- * The screens for the lists of the drive and for the transfers. Other features add their own screens. If two
- * neighbouring routes have the same `Component`, it keeps its state when the address changes from one to the other.
+ * The screens for lists and transfers. Other features add their own screens. If two routes of a section have the same
+ * `Component`, it keeps its state when the user goes from one to the other.
  */
 const ownScreens: Readonly<Record<Section, readonly RouteObject[]>> = {
   list: [

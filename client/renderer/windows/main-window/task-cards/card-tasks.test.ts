@@ -24,7 +24,7 @@ it.each([
   [task('', ERROR, { errorInfo: { tips: '磁盘空间不足' } as any }), '下载 - 磁盘空间不足', 'error'],
   [task('', ERROR), '下载 - 任务异常', 'error'],
   [task('', PAUSE), '下载 - 已暂停', ''],
-])('the status of a task can read "$1"', (task, statusStr, statusClassName) => {
+])('describes the status of a task as "$1"', (task, statusStr, statusClassName) => {
   expect(getNoticeStatusText(task, true)).toEqual({ statusStr, statusClassName })
 })
 

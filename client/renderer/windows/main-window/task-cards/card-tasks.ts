@@ -11,9 +11,8 @@ export const RECENT_MS = 5000
 export const CARDS = 3
 
 /**
- * Returns the tasks that have finished in the last few seconds, except those whose cards the user has closed
- * (`cancelled`). The newest task must come first in `completeTasks`, since the search ends at the first task that is
- * too old.
+ * Returns the tasks that have finished in the last few seconds, except those that the user has cancelled.
+ * `completeTasks` must be sorted, with the newest task first.
  */
 export function recentlyFinished(
   completeTasks: readonly TaskRecord[],

@@ -119,8 +119,8 @@ interface TimeFieldProps {
 }
 
 /**
- * The start and the end of the time span must differ. This field reports equal times only when the user leaves it,
- * since they may be equal for a moment while the user is still changing one of them.
+ * Doesn't report a time that equals `other`. The error message appears only when the user leaves the field, since they
+ * may still be changing the time.
  */
 function TimeField({ label, time: stored, other, refusal, onChange }: TimeFieldProps) {
   const [refused, setRefused] = useState<TimeOfDay>()

@@ -18,9 +18,8 @@ import { reportOfficeFileTask, reportOfficeRestore } from './office-reports.ts'
 
 interface OfficeSurroundings {
   /**
-   * Returns the task that backs up office documents, or undefined if there is none, for example because the user has
-   * switched this backup off. If `isWanted` is true, the user is switching it on, so the task is created if it is
-   * missing.
+   * Returns the task that backs up office documents. If the user has switched this backup off, there is no task, and
+   * only `isWanted` creates a new one.
    */
   open(isWanted: boolean): Promise<OfficeDirTask | undefined>
   readonly realtimeState: number

@@ -15,8 +15,8 @@ import { reportOfficeFileSave } from './office-reports.ts'
 const MOST_COPIES = 3
 
 /**
- * Backs up documents that office programs hand over, from any folder. Since the user goes on writing, a copy of each
- * document is uploaded. The copies are kept in the folder of this task until they are in the drive.
+ * Backs up documents that office programs hand over, from any folder. The user goes on writing, so a copy of each
+ * document is uploaded, and deleted afterwards.
  */
 export class OfficeDirTask extends BackupDirTask {
   private readonly answers = new Map<string, PromiseWithResolvers<boolean>>()
@@ -25,8 +25,8 @@ export class OfficeDirTask extends BackupDirTask {
    */
   private readonly former = new Map<string, KnownFile>()
   /**
-   * The client deletes the copy of a document only if no newer copy has replaced it. A newer copy that arrives between
-   * this check and the deletion would be lost. So copies are created and deleted one after the other.
+   * Copies of documents are created and deleted one after the other. Otherwise the client could delete a newer copy
+   * that has just replaced the old one.
    */
   private readonly inTurn = openLanes(1)
 

@@ -24,8 +24,8 @@ export function useSniffed(
       .then(list => {
         if (isGone) return
         setLoaded({ type, list })
-        // The user has now seen some new files, so the floating ball must count again how many are still new. It counts
-        // only when `sniffed` in the store is a new object, so store a copy.
+        // The user has seen some new files, so the floating ball must count again. The ball does so only when the store
+        // has a new `sniffed` object.
         if (rememberSeen(type, list.files)) {
           dispatch.backupTask.updateData({ sniffed: { ...store.getState().backupTask.sniffed } })
         }

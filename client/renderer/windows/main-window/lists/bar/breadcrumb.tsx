@@ -51,8 +51,8 @@ export function Breadcrumb({ className, canDrop = false }: BreadcrumbProps) {
           crumb={crumb}
           isFirst={index === 0}
           isLast={crumb === last}
-          // An entry of the page of recent files can contain folders. While such a folder is open, the path still ends
-          // with the entry, and a click on this last link leads back to the entry.
+          // The last link isn't always the open folder. In the list of recent files, it can be the entry that contains
+          // the open folder.
           isHere={crumb.path === pathname}
           isClipped={isClipped && crumb === last}
           canDrop={canDrop}

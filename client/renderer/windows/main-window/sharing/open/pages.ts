@@ -11,9 +11,8 @@ export function filesOf(pages: Pages): DriveFile[] {
 }
 
 /**
- * Whether all files that the user has selected are loaded. If the user has selected the whole folder, the answer is yes
- * only for a folder with a single page. Otherwise a file could be missing: files move to other pages if the owner
- * changes the folder while its pages are being loaded.
+ * Whether all selected files are loaded. If the whole folder is selected, this is certain only for a single page: files
+ * can move to other pages while the client loads them.
  */
 export function isComplete({ isAll, marked }: Choice, pages: Pages, lastPage: number): boolean {
   if (isAll) return lastPage <= 1

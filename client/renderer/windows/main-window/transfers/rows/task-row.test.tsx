@@ -25,7 +25,7 @@ it.each([
   ['FINISH', ETaskType.DOWNLOAD, false],
   ['PAUSE', ETaskType.UPLOAD, false],
 ] as const)(
-  'a task with the status %s and the type %s offers more speed: %s',
+  'a task with the status %s and the type %s has a button for more speed: %s',
   (status, taskType, isOffered) => {
     const about = { id: 't', name: 'film.mp4', size: 1e9, progress: 10, nodeType: ETaskNodeType.FILE }
     const task = { ...about, taskType, status: ETaskStatus[status] } as TaskRecord
