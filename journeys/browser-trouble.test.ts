@@ -119,7 +119,7 @@ it('does not let a site open endless windows, or pass itself off as the client',
   expect(existsSync(mailed)).toBe(false)
 })
 
-it('lets the user leave a page that hangs or opens dialogs without end, and names the site in each dialog', async () => {
+it('lets the user leave a page that hangs or opens dialogs without end, and shows the site in each dialog', async () => {
   const sites = await startSites(path => `<title>${path.slice(1)}</title>`)
   onTestFinished(() => sites.close())
   await using running = await startSignedIn()

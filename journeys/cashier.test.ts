@@ -113,7 +113,7 @@ it('an animation plays beside the QR code for the mobile app, and a picture appe
   await cashier.close()
 })
 
-it('a payment is confirmed, and the user is a member everywhere', async () => {
+it('after a payment, the main window and the payment dialog show that the user is a member', async () => {
   await cashier.open()
   await cashier.choose('svip-year-renewed')
   await cashier.press(await cashier.scanned('连续包年'), 'pay')

@@ -513,7 +513,7 @@ describe('the list of files', () => {
     await openFolder('/工作')
     const rows = await shown()
     await running.cloud.steer.send('DELETE', '/faults')
-    await new Promise(done => setTimeout(done, 500)) // the late answer arrives meanwhile
+    await new Promise(done => setTimeout(done, 500)) // by then, the late answer has arrived
     expect(await shown()).toEqual(rows)
     expect(rows).toContain('会议')
   })

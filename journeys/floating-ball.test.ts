@@ -78,8 +78,8 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
       /^[1-9].*B\/s$/.test(document.querySelector('.ball-speed')?.textContent ?? ''),
     )
 
-    // The ball and its list have just opened, and one of them may still have the focus. So wait until the main window
-    // has it.
+    // The ball and its list opened a moment ago, and one of them may still have the focus. So wait until the main
+    // window has the focus.
     await until('the keyboard', () => main.evaluate(() => document.hasFocus()))
     const keyboard = withKeyboard()
     await openList()

@@ -61,10 +61,7 @@ const look = (selector: string): Promise<Seen | null> =>
     }
   }, selector)
 
-/**
- * Each row names an element of the main window, and says where this element lies and which colours it has. The row ends
- * with null if the element must not be shown.
- */
+/** Each row describes an element of the main window: its place, size and colours, or null if it must not be shown. */
 const CASES: readonly [section: string, tier: string, selector: string, seen: Partial<Seen> | null][] = [
   ['云文件', 'NORMAL', '.homelayout-sider-level1', { left: 0, top: 0, bottom: 0, width: 80 }],
   ['云文件', 'NORMAL', '.main-window', { left: 0, top: 0, right: 0, bottom: 0 }],

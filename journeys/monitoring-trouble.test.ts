@@ -48,7 +48,7 @@ it('the window still works after huge replies, strange errors and crashed pages'
   for (let n = 1; n <= CRASHES; n++) {
     const page = await client.page('index.html')
     await isWorking(page)
-    page.goto('chrome://crash').catch(() => {}) // it never answers
+    page.goto('chrome://crash').catch(() => {}) // a crashed page never answers
     await until('the report of the end', async () => {
       const { body } = await steer.get('/records', { kind: 'monitoring', category: 1010 })
       return body.length >= n

@@ -136,7 +136,7 @@ it('pages that hang, stay empty or crash are reported', async () => {
   expect(blank).toMatchObject({ w_fp: 101 })
   await arrives('its markup', 100000)
 
-  settings.goto('chrome://crash').catch(() => {}) // it never answers
+  settings.goto('chrome://crash').catch(() => {}) // a crashed page never answers
   const end = await arrives('the end of the page', 1010)
   expect(end).toMatchObject({ w_url: SETTINGS, msg: expect.stringMatching(/crash|abnormal|killed/) })
 })

@@ -237,7 +237,7 @@ describe('the list of recent files after deletions, late answers and failed requ
     await main.locator(row('小说手稿.zip')).wait()
     const shown = await rows()
     await running.cloud.steer.send('DELETE', '/faults')
-    await new Promise(done => setTimeout(done, 500)) // the late answer arrives meanwhile
+    await new Promise(done => setTimeout(done, 500)) // by then, the late answer has arrived
     expect(await rows()).toEqual(shown)
   })
 

@@ -124,7 +124,7 @@ it('shows popular searches one after the other while the user is active', async 
   expect(await turns()).toBe(true)
 })
 
-it('opens a web address at once, even in the search for files', async () => {
+it('opens a web address that the user enters in the search for files', async () => {
   const sites = await startSites(path => `<title>${path.slice(1)}</title>`)
   onTestFinished(() => sites.close())
   for (const address of [`${sites.at('a')}/whole`, `${sites.at('a').replace('http://', '')}/bare`]) {

@@ -48,7 +48,7 @@ it('a shaped window gets the pointer only inside its shape, even after a crash o
   }
   await hears(page, 350, 300)
   await until('its place in the page', async () => (await page.title()) === '150,100')
-  await hears(below.page, 202, 202) // its round corner
+  await hears(below.page, 202, 202) // the window's round corner
   await hears(below.page, 350, 380)
   await window.setSeen(false)
   await hears(below.page, 350, 300)

@@ -99,7 +99,7 @@ it('a maximised window is still maximised after it was hidden or minimised', asy
 it('lets the user resize a window by its edges, down to its smallest size', async () => {
   const size = { width: 700, height: 500 }
   const drawn = async (page: Page, right: number, down: number) => {
-    // After a resize, the window's inner size changes a moment later than its outer size. Both are up to date once the
+    // After a resize, the window's inner size changes a moment later than its outer size. Both are up to date when the
     // frame is equally wide on all sides.
     const corner = await until('its corner', () =>
       page.evaluate(() => {

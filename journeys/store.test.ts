@@ -29,7 +29,7 @@ afterAll(async () => {
   await cloud?.close()
 })
 
-/** Signs in at the login window, and returns the main window once its store has the user. */
+/** Signs in at the login window, and returns the main window as soon as its store has the user. */
 async function signIn(uid: string): Promise<Page> {
   const login = await running.page(LOGIN)
   await fetchLoginCookies(cloud, login, uid)

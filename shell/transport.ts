@@ -5,8 +5,8 @@ export const ENTRY_END = '\u0001'
 export const FIELD_END = '\u0002'
 
 /**
- * The most characters in a packet. Pages fetch longer values from a URL. Long packets slow down the browser, and
- * packets of more than 100 MB would crash it.
+ * The maximum number of characters in a packet. Pages fetch longer values from a URL. Long packets slow down the
+ * browser, and packets of more than 100 MB would crash it.
  */
 export const PACKET_LIMIT = 512 * 1024
 

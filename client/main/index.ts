@@ -25,8 +25,8 @@ const started = Promise.withResolvers<Main>()
 let quitting: Promise<void> | undefined
 
 const instance = await takeInstance(own.dataDir, rest, secondInstance).catch(error => {
-  // The log isn't open yet, so print the error to the terminal. The message names the data folder, because the user may
-  // be able to repair it.
+  // The log isn't open yet, so print the error to the terminal. The message contains the path of the data folder,
+  // because the user may be able to repair the folder.
   console.error(`The data folder ${own.dataDir} can't be used: ${error.message}`)
   process.exit(1)
 })

@@ -9,8 +9,8 @@ export interface ParsedArgv {
 }
 
 /**
- * Checks an argument for an action such as "upload". Returns the argument, or its full path if it names a file. Returns
- * undefined if the action can't use it.
+ * Checks an argument for an action such as "upload". Returns a link unchanged, and a file path as a full path. Returns
+ * undefined if the action can't use the argument.
  */
 type Reader = (value: string, folder: string) => string | undefined
 

@@ -104,8 +104,8 @@ export interface BridgeMessages {
   'browser:openShareListModal': string
   'browser:openBackupSniffingModal': { readonly clientType?: EBackupType; readonly source?: string }
   /**
-   * Other windows ask the main window to add and remove backups. Every window gets the answer. It names the window that
-   * asked, so that only this window shows the result.
+   * Other windows ask the main window to add and remove backups. Every window gets the answer. The answer contains the
+   * name of the window that asked, so that only this window shows the result.
    */
   'browser:createBackupDir': CreateBackupDir
   'browser:finishCreateBackupDir': BackupDirAnswer

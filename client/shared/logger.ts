@@ -8,14 +8,14 @@ export interface Logger {
   error(...args: unknown[]): void
 }
 
-// These parts of the client log too much. Their lines appear only if the page's address names them.
+// These parts of the client log too much. Their lines appear only if the page's address contains the part's name.
 const QUIET_SCOPES = ['replenish', 'pryx-utils', 'Toast', 'tracker']
 
 const lastLineAt = new Map<string, number>()
 
 /**
- * Logs for developers. Each line names a part of the client (`scope`), and the time since its last line. Users see
- * nothing, unless the page's address names parts: "?debug=ticker,bridge".
+ * Logs for developers. Each line contains the name of a part of the client (`scope`), and the time since this part's
+ * last line. Users see these lines only if the page's address lists parts: "?debug=ticker,bridge".
  */
 export function devLogger(scope: string): Logger {
   let enabled: boolean | undefined

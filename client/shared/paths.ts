@@ -7,7 +7,7 @@ import { isWindows } from './platform.ts'
 const ILLEGAL_NAME = '含非法字符'
 const SEGMENT_MAX_LENGTH = 250
 
-/** In threads, only `navigator.platform` names the system. In pages, the user agent does. */
+/** In threads, only `navigator.platform` contains the system's name. In pages, the user agent contains it. */
 const onWindows = isWindows() || /^win/i.test(globalThis.navigator?.platform ?? '')
 
 const WINDOWS_CHARACTERS: Readonly<Record<string, string>> = {

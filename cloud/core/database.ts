@@ -21,8 +21,8 @@ const REST_MS = 300
 const MANY_PAGES = 4000
 
 /**
- * The file with all records is damaged. If new records replaced it, the cloud would delete the contents of all files,
- * since no record names them. So the user has to decide.
+ * The database file is damaged or missing. With a new, empty database, the cloud would delete the contents of all
+ * users' files. So the user must decide what to do.
  */
 export class DamagedRecords extends Error {
   readonly code = 'DAMAGED'
@@ -143,7 +143,7 @@ export class Database {
   }
 
   /**
-   * Runs `job` once the present transaction is safely stored. If the transaction fails, `job` doesn't run. Use it for
+   * Runs `job` after the current transaction has been stored. If the transaction fails, `job` doesn't run. Use this for
    * messages and files.
    */
   onceStored(job: () => void): void {

@@ -130,10 +130,7 @@ export class Tasks {
     this.scripts.push(script)
   }
 
-  /**
-   * Returns how a tester wants the next task of this kind to end, but only once. Call this only for tasks that don't
-   * use `start`.
-   */
+  /** Returns how a tester wants the next task of this kind to end, and forgets it. Not for tasks that use `start`. */
   takeScript(kind: string): TaskScript | undefined {
     const index = this.scripts.findIndex(wish => wish.kind === kind)
     return index < 0 ? undefined : this.scripts.splice(index, 1)[0]

@@ -5,7 +5,6 @@ import { ROOT } from './file-row.ts'
 import type { Files } from './files.ts'
 import { kindOf } from './kinds.ts'
 
-/** The entries that a request names in its body, without the entries that it excludes. */
 function chosen(body: Record<string, any>): string[] {
   const excluded = new Set(listField(body, 'exclude_fids', []))
   return listField(body, 'filelist').filter(fid => !excluded.has(fid))

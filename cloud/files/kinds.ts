@@ -21,8 +21,8 @@ const OBJ_CATEGORIES = ['default', 'video', 'audio', 'image', 'doc', 'torrent', 
 const OFFICE = 'application/vnd.openxmlformats-officedocument'
 
 /**
- * One line for each kind of file: its category, media type and extensions. For some kinds, the service also names a way
- * to preview the file, and an icon.
+ * One line for each kind of file: its category, media type and extensions. Some lines also contain a way to preview the
+ * file, and an icon.
  */
 const TABLE: readonly [category: number, type: string, extensions: string, way?: string, icon?: string][] = [
   [Category.video, 'video/mp4', 'mp4 m4v'],

@@ -98,8 +98,8 @@ export async function decodePicture(bytes: Buffer<ArrayBuffer>): Promise<Picture
     await webpDecoder()
     return (await decodeWebp(whole)) as Picture
   }
-  // HEIC files, such as photos from phones, name the type "heic" or "heix". Files that only name "mif1" are not decoded
-  // here, since they may be compressed in another way.
+  // HEIC files, such as photos from phones, have the type "heic" or "heix". Files that have only the type "mif1" are
+  // not decoded here, since they may be compressed in another way.
   if (/^ftyp(mif1.*)?hei[cx]/s.test(bytes.toString('latin1', 4, 64))) {
     // Load the HEIC codec only when it is needed, since this takes a quarter of a second.
     const { default: decodeHeic } = await import('heic-decode')

@@ -94,7 +94,7 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
       }
     }
 
-  /** The records that a request names, or all records of the bin if `select_mode` is 1. */
+  /** The records in the `record_list` of a request, or all records of the bin if `select_mode` is 1. */
   const chosen = ({ user, body }: CloudRequest, isDeep: boolean) => {
     const { from, to } = bounds(user, isDeep)
     return numberField(body, 'select_mode', 2) === 1

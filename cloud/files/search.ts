@@ -26,7 +26,7 @@ function firstRows(sort: string, listed: string): string {
 
 export function registerSearch(cloud: Cloud, files: Files): void {
   const { db } = cloud
-  /** For each user and text: how many names contain the text. The next pages need the same number again. */
+  /** For each user and searched text: how many names contain the text. Each page of results needs this number. */
   const totals = new Map<string, Map<string, number>>()
   files.tree.onChange(uid => totals.delete(uid))
   cloud.onSeed(() => totals.clear())
@@ -44,8 +44,8 @@ export function registerSearch(cloud: Cloud, files: Files): void {
   }
 
   /**
-   * Searches only the folders, and the first files in the requested order. This is fast, and enough for a text that
-   * many names contain. Undefined if the page isn't full.
+   * A fast search for a text that many names contain. It checks only the folders, and the first files in the requested
+   * order. Returns undefined if the results don't fill the requested page.
    */
   const amongFirst = (uid: string, wanted: string, sort: string, page: Page): FileRow[] | undefined => {
     const end = page.offset + page.size

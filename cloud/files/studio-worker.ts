@@ -67,8 +67,8 @@ async function work(job: StudioJob): Promise<void> {
     const small = shrink(picture, side)
     const isLarge = side > 500
     const jpeg = await encodePicture(small, isLarge ? 84 : 80)
-    // If the large version is smaller than the photo, its Exif data contains the width and height of the photo.
-    // Browsers then report these.
+    // If the preview is smaller than the photo, its Exif data contains the photo's width and height. Browsers then
+    // report the photo's size.
     writeFileSync(`${file}.new`, isLarge && small.width < real.width ? noteSize(jpeg, small, real) : jpeg)
     renameSync(`${file}.new`, file)
   }

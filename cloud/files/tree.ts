@@ -79,7 +79,7 @@ export class FileTree extends TreeReader {
     })
   }
 
-  /** Calls the listener with the id of the owner once a change is stored. */
+  /** After each stored change, calls the listener with the id of the drive's owner. */
   onChange(listener: (uid: string) => void): void {
     this.writer.onChange(listener)
   }

@@ -90,10 +90,7 @@ export class CloudTasks {
     cloud.onSeed(() => this.stopAll())
   }
 
-  /**
-   * Stores a task, and starts it once it is safely stored. `found` is the answer of a web server that has begun to send
-   * the file.
-   */
+  /** Stores a task, and then starts it. `found` is the answer of a web server that has begun to send the file. */
   add(fields: NewTask, found?: FoundFile): CloudTask {
     const { db } = this.cloud
     const now = Date.now()

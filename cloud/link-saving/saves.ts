@@ -64,8 +64,8 @@ export function placeFile(
 }
 
 /**
- * Downloads the file of a web link. If the link is already open, `found` is the web server's answer. `onProgress` gets
- * at most 990 of 1000, since the file isn't in the drive yet.
+ * Downloads the file of a web link. If the file was already requested, `found` is the web server's answer. `onProgress`
+ * gets at most 990 of 1000, since the file isn't in the drive yet.
  */
 export async function fetchFile(
   cloud: Cloud,

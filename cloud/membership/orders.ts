@@ -87,7 +87,7 @@ export class Orders {
     return this.find(token)!
   }
 
-  /** Undefined once the order has expired. */
+  /** Returns undefined if the order has expired or doesn't exist. */
   find(token: string): Order | undefined {
     const order = this.cloud.db.get<Order>('SELECT * FROM orders WHERE order_token = ?', token)
     if (!order) return undefined

@@ -63,7 +63,7 @@ export class Push {
   }
 
   /**
-   * Sends a message to all connected clients of the user, once the current transaction is stored. If no client is
+   * Sends a message to all connected clients of the user after the current transaction has been stored. If no client is
    * connected, the message waits ten minutes for one.
    */
   send(uid: string, message: PushMessage): void {

@@ -263,8 +263,8 @@ describe('the object storage', () => {
 
   it.each([
     { who: 'the main process', upload_url: () => cloud.addresses.storage, size: 100 },
-    { who: 'a lane', upload_url: () => announced.data['upload_url'], size: MIB },
-  ])('an upload accepts only the announced file (received by $who)', async ({ who, upload_url, size }) => {
+    { who: 'a transfer process', upload_url: () => announced.data['upload_url'], size: MIB },
+  ])('$who accepts only files that the client has announced', async ({ who, upload_url, size }) => {
     const bytes = noise(size, who)
     const form = await me.announce('form', who, bytes)
     form.data['upload_url'] = upload_url()

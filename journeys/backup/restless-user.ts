@@ -13,10 +13,7 @@ const USED_UP = { isSVip: false, totalCapacity: 1 }
 interface Surroundings {
   readonly ask: Ask
   readonly random: () => number
-  /**
-   * Contains the folder `root`, which is backed up, and two other folders. The user often changes which of these two is
-   * the desktop.
-   */
+  /** Contains the folder `root` and two desktop folders. The user often changes which desktop folder is backed up. */
   readonly home: string
   readonly root: string
   /** True if the user may also remove the backup of the folder `root`. The method `rest` starts this backup again. */

@@ -176,7 +176,7 @@ async function memory(folder: string, parts: readonly Part[]): Promise<void> {
   console.log(`memory for 2 GiB up and down: at most ${figures.join(', ')} (goal: no more with large ones)`)
 }
 
-/** The most memory that all processes of the cloud used together while `work` ran, in bytes. */
+/** The highest total memory of all processes of the cloud while `work` ran, in bytes. */
 async function peakMemory(pid: number, work: () => Promise<void>): Promise<number> {
   let peak = 0
   const look = () => {

@@ -16,8 +16,8 @@ const ERRORS_A_SECOND = 1000
 const ERROR_SECONDS = 10
 const SAMPLES = 200
 /**
- * How many times a second the client measures its use of processor and memory: once a minute for the reports about its
- * processes, and once every five minutes for the statistics.
+ * The client measures its use of processor and memory every minute for the reports about its processes, and every five
+ * minutes for the statistics.
  */
 const SAMPLES_A_SECOND = 1 / 60 + 1 / 300
 

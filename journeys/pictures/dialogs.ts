@@ -100,7 +100,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await page.mouse.click(900, 600)
     await chosen
 
-    /** A window of ours that has just opened. */
+    /** Returns the page of one of the client's own windows when it contains the element `ready`. */
     const own = async (part: string, ready: string) => {
       const found = await windows.all().find(one => one.url.includes(part))!
       const opened = await test.page(found)

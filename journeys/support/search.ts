@@ -1,7 +1,7 @@
 import type { Frame, Page } from 'puppeteer-core'
 import { until } from './until.ts'
 
-/** Opens the search panel, and returns its page once its text field has the focus. */
+/** Opens the search panel, and returns its page as soon as its text field has the focus. */
 export async function openSearch(main: Page): Promise<Frame> {
   await main.locator('.notice-open').click()
   return until('the search', async () => {

@@ -19,7 +19,7 @@ import {
 
 startUserForEachTest()
 
-it('uploads from a network share that stops answering do not delay others, and continue once it answers', async context => {
+it('uploads from an unresponsive network share do not delay other uploads, and continue when the share answers again', async context => {
   needHungDisk(context)
   const paths: string[] = []
   for (let number = 0; number < 8; number++) {
@@ -46,7 +46,7 @@ it('uploads from a network share that stops answering do not delay others, and c
   expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
 })
 
-it('a folder that contains an unresponsive network share does not delay other uploads, and the folder is uploaded once the share answers', async context => {
+it('a folder that contains an unresponsive network share does not delay other uploads, and the folder is uploaded when the share answers again', async context => {
   needHungDisk(context)
   await plant('source/tree/share/below.txt', 'below')
   await plant('source/tree/beside.txt', 'beside')

@@ -113,8 +113,8 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
   }
 
   /**
-   * Whether Enter finishes the dialog. It doesn't if a row has handled the key, or if the user has just opened this
-   * folder by Enter and still holds the key down.
+   * Whether Enter finishes the dialog. It doesn't if a row has handled the key, or if the user has opened this folder
+   * by Enter and still holds the key down.
    */
   const isUnclaimed = (event: React.KeyboardEvent) =>
     event.target === list.current &&

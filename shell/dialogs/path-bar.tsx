@@ -12,7 +12,7 @@ interface PathBarProps {
   readonly draft: string | null
   readonly onDraft: (draft: string | null) => void
   readonly onFolder: (path: string) => void
-  /** Opens a typed path. Resolves with null once the dialog shows that folder, or with an error text for the user. */
+  /** Opens a typed path. Resolves with null if that succeeds, or with an error text for the user. */
   readonly onPath: (path: string) => Promise<string | null>
 }
 

@@ -36,7 +36,7 @@ export function useOutline(isWindow: boolean): void {
     const reportOutline = () => {
       const radius = shell.windowState.maximized ? 0 : 8
       const box = { x: 0, y: 0, width: innerWidth, height: innerHeight, radius }
-      shell.setOutline([box]).catch(() => {}) // it is just closing
+      shell.setOutline([box]).catch(() => {}) // the window may be closing
     }
     reportOutline()
     addEventListener('resize', reportOutline)

@@ -45,7 +45,7 @@ interface Frame {
   address: string
   document: Document | null
   /**
-   * True once a page has been loaded in this frame. Only the first page gets its start data automatically. Every later
+   * True if this frame has already loaded a page. Only the first page gets its start data automatically. Every later
    * page must request this data.
    */
   started: boolean
@@ -165,7 +165,7 @@ export class Bridge {
     if (identifier) this.session.post('Page.removeScriptToEvaluateOnNewDocument', { identifier })
     const added = await this.session
       .send('Page.addScriptToEvaluateOnNewDocument', { source })
-      .catch(() => null) // the page has gone
+      .catch(() => null) // the page has closed
     return added?.identifier ?? null
   }
 
@@ -241,7 +241,7 @@ export class Bridge {
     // A page can refuse to close only after the user has clicked or typed in it. `userGesture` counts as such a click,
     // so every page can refuse from the start.
     const about = { expression: 'typeof shellHost', contextId, userGesture: true }
-    const answer = await this.session.send('Runtime.evaluate', about).catch(() => null) // the page has gone
+    const answer = await this.session.send('Runtime.evaluate', about).catch(() => null) // the page has closed
     if (answer?.result.value !== 'undefined') return
     frame.waiting.unshift(...waited)
     this.session.post('Page.reload')

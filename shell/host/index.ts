@@ -35,7 +35,7 @@ const DIALOG_METHODS = 'dialogs.'
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const { dataDir, name, version, pageDirs, log = () => {} } = options
   const headless = options.headless || !hasDisplay()
-  // The user agent is added to these options once the browser runs. No request is sent before that.
+  // The user agent is added to these options after the browser has started. No request is sent before that.
   const networkOptions = { ...options.network }
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
 
@@ -175,7 +175,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           text => log('warn', text),
         ),
       )
-      guard.catch(() => {}) // the page has gone
+      guard.catch(() => {}) // the page has closed
     },
   }
   if (!headless) {

@@ -90,7 +90,7 @@ it('starts after an earlier client was killed or has ended', async () => {
   expect(await start(folder).next()).toBe(true)
 })
 
-it('waits until a client that is just ending has released the data folder', async () => {
+it('waits until a client that is already ending has released the data folder', async () => {
   const ending = start(folder)
   expect(await ending.next()).toBe(true)
   ending.child.stdin!.write('end')

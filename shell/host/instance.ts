@@ -54,7 +54,7 @@ export async function takeInstance(
       }
     }
     if (await handOver(dataDir, args, deadline)) return { first: false }
-    // The first client is just starting or ending, so the next attempt may succeed.
+    // The first client is still starting or already ending, so the next attempt may succeed.
     await sleep(50)
   } while (Date.now() < deadline)
   throw Object.assign(new Error(`A client already uses ${dataDir}, but does not answer`), { code: 'EBUSY' })

@@ -166,8 +166,8 @@ export class OpenedWindow {
     const { browser, isSeen, desktop: screen, handlers } = this.parts
     const { targetId, desktopId } = this
     const isWanted = () => browser.spareWindows.length < MOST_SPARE_WINDOWS
-    // Only a `shaped` window can disappear at once, so only such a window is hidden and reused later. Window managers
-    // such as i3 can't minimise windows, so no window is reused there.
+    // To be reused later, a window must disappear at once and then be minimised. Only a `shaped` window can disappear
+    // at once. Window managers such as i3 can't minimise windows.
     const desktop = isSeen || screen?.laysTiles || !isWanted() ? null : await this.found
     if (!desktop) return false
     await desktop.shape([])

@@ -52,8 +52,8 @@ function findPaths(dataDir: string): PathNames {
   const home = homedir()
   const config = process.env['XDG_CONFIG_HOME'] || join(home, '.config')
   const chosen = userFolders(join(config, 'user-dirs.dirs'), home)
-  // A desktop without a folder for downloads names the user's home instead. Files must not be downloaded there: a file
-  // ".bash_profile" would be run at the next login.
+  // If a desktop has no folder for downloads, its settings contain the user's home instead. Files must not be
+  // downloaded there: a file ".bash_profile" would be run at the next login.
   const downloads = chosen.get('DOWNLOAD')
   return {
     home,

@@ -5,7 +5,7 @@ import { connect, createServer, type Socket } from 'node:net'
 import { Display, greetingFor } from './x11-display.ts'
 
 const SOCKETS = '/tmp/.X11-unix/X'
-/** The name of the desktop's setting for title buttons. */
+/** The name of the desktop's setting for the buttons in title bars. */
 const SETTING = Buffer.from('Gtk/DecorationLayout')
 
 export interface ToolkitDisplay {
@@ -43,8 +43,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // GTK only understands "--display", which names our own display. The rest of the browser also understands "-display"
-  // and uses the last argument, which names the user's display.
+  // GTK only understands "--display", so it uses our own display. The rest of the browser also understands "-display"
+  // and follows the last argument, so it uses the user's display.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 

@@ -193,8 +193,8 @@ export class WindowMatcher {
     }
     await this.mark('leastSize', wanted.leastSize)
     await this.mark('above', wanted.above)
-    // The window must stand in the task bar before it gets the keyboard. Otherwise GNOME doesn't name the client in its
-    // top bar.
+    // The window must be in the task bar before it gets the keyboard. Otherwise GNOME doesn't show the client's name in
+    // its top bar.
     await this.mark('inTaskbar', wanted.inTaskbar)
     if (!done.onScreen && onScreen) await this.appear(wanted, takesKeyboard)
     await this.mark('focusable', wanted.focusable)

@@ -87,7 +87,7 @@ const GET_PROPERTY = 20
 const ATOM = 4
 /** Tells X11 that the value of a window's property is text. */
 const STRING = 31
-/** The property WM_CLASS, which names the program that a window belongs to. */
+/** The property WM_CLASS, which contains the name of the window's program. */
 const CLASS = 67
 /** The number of the property WM_HINTS. The type of its value has the same number. */
 const HINTS = 35
@@ -126,8 +126,8 @@ export async function openDesktop(): Promise<Desktop | null> {
   const isSway = isWlroots && Boolean(process.env['SWAYSOCK'])
   const shaping = isWlroots ? null : await findShaping()
   /**
-   * The number of windows that are just being opened and must be visible from the beginning. While there are any, no
-   * new window is hidden, since it could be one of them.
+   * The number of windows that are still opening and must be visible from the beginning. While there are any, no new
+   * window is hidden, since it could be one of them.
    */
   let visibleOpenings = 0
   return {
@@ -238,7 +238,7 @@ function desktopWindow(id: string, scale: number, shaping: number | null, isSway
       hints[0] = MIN_SIZE_HINT | GRAVITY_HINT
       hints[5] = Math.round(width * scale)
       hints[6] = Math.round(height * scale)
-      hints[17] = STATIC_GRAVITY // the browser sets the same value
+      hints[17] = STATIC_GRAVITY // the browser itself sets this value, too
       await changeProperty(await Display.open(), [Number(id), NORMAL_HINTS, SIZE_HINTS], hints)
     },
     async place({ x, y, width, height }) {
@@ -317,7 +317,7 @@ async function shapeWindow(id: number, rectangles: readonly number[][], shaping:
     clear(true, rectangles[0]!)
   } else {
     // GNOME applies the new shape only after something is drawn, so we draw a point. The browser would draw too late,
-    // and not at all once the window is invisible.
+    // and it draws nothing in an invisible window.
     shape([[0, 0, 1, 1]])
     display.post(CHANGE_ATTRIBUTES, 0, words32(id, BACKGROUND_PIXEL, 0))
     clear(false, [0, 0])

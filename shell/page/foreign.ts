@@ -162,8 +162,8 @@ shell.windowState.onChange(reportOutline)
 view.element.id = 'site'
 document.body.append(view.element)
 title.textContent = host
-// The site's first request must already bring its cookies. They can only be stored once the view shows a page, so it
-// shows an empty page first.
+// The site's first request must already contain its cookies. The client can store cookies only for a view that shows a
+// page, so the view shows an empty page first.
 const mark = await showMark(view)
 view.on('loadstop', () => {
   waiting.hidden = true

@@ -29,8 +29,8 @@ interface ClientRun {
  */
 const FILE_THREADS = 64
 /**
- * The most memory areas ("arenas") that the C library may create for threads. Without this limit, the client would grow
- * by megabytes whenever new threads start.
+ * The maximum number of memory areas ("arenas") that the C library creates for threads. Without this limit, the client
+ * would grow by megabytes whenever new threads start.
  */
 const MEMORY_ARENAS = 4
 
@@ -59,7 +59,7 @@ export function startClient(run: ClientRun): ChildProcess {
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     },
   )
-  // If the client is just ending, it can't get this message. Ignore that error.
+  // If the client is already ending, it can't get this message. Ignore that error.
   void ready?.then(() => client.connected && client.send('ready', () => {}))
   return client
 }

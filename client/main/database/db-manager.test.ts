@@ -123,7 +123,7 @@ it('does not write rows of a signed-out user to the database of the next user', 
   expect(await ids()).toEqual([])
 })
 
-it('finishes waiting writes before it closes a database', async () => {
+it('stores all waiting rows before it closes a database', async () => {
   await signIn('u1')
   const writes = Array.from({ length: 200 }, (_, i) => add(task(`t${i}`)))
   await signOut('shutdown')
@@ -272,7 +272,7 @@ it('sends short and long results to pages in the same form', async () => {
   expect(error).toMatchObject({ code: 'DBM_NOT_FOUND_ERROR' })
 })
 
-it('tells the monitoring service when databases open or close and when a query fails, but keeps file names private', async () => {
+it('reports opened databases, closed databases and failed queries to monitoring, but no file names', async () => {
   const records: any[] = []
   const http = {
     async request({ body }: { body?: unknown }) {

@@ -23,7 +23,7 @@ export interface MyComputer {
 
 /**
  * Reads and changes the client's entries in the desktop's settings. Several clients may be installed, so an entry is
- * ours only if it names our main file and our data folder.
+ * ours only if it contains the paths of our main file and our data folder.
  */
 export interface DesktopTies {
   /**

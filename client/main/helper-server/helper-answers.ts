@@ -14,7 +14,7 @@ export function helperAnswers({ applicationManager, windowManager }: Parts): Ser
     'app.userinfo': (params?: { readonly uid?: unknown; readonly needPus?: unknown }) => {
       const { login, uid, pus } = applicationManager.loginStatus
       const isSameUser = login && uid?.value === String(params?.uid)
-      // The token gives access to the whole drive. So only a caller who names the signed-in user gets it.
+      // The token gives access to the whole drive. So a caller must send the signed-in user's id to get the token.
       return { isLogin: login, isSameUser, pus: (isSameUser && params?.needPus && pus?.value) || '' }
     },
     'app.focus': () => ({ focus: applicationManager.getCurWin()?.window.isFocused() ?? false }),

@@ -6,7 +6,7 @@ import { PageUrlMap } from '../windows/page-table.ts'
 const WIDTH = 720
 const FIRST_HEIGHT = 172
 /**
- * The usual height once the window shows what the link leads to. The window is placed as if it had this height already.
+ * The window usually grows to this height when it shows the link's content. Its position is calculated for this height.
  */
 const USUAL_HEIGHT = 488
 /** Each further window opens this many px to the right of the last one, and below it. */
@@ -15,7 +15,7 @@ const STEP = 40
 /** One small window for each link or torrent that is to be saved. */
 export class ParseWindows {
   private readonly main: Main
-  /** The addresses of all windows that are open or are just being opened. */
+  /** The addresses of all windows that are open or still opening. */
   private readonly open = new Set<string>()
 
   constructor(main: Main) {

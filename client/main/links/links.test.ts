@@ -41,7 +41,7 @@ it('sends each new link to the windows, and keeps the latest valid one', () => {
   expect(handler.latest).toBeUndefined()
 })
 
-describe('sending analytics to the host that a scanned QR code names', () => {
+describe('sending analytics to the host given in a scanned QR code', () => {
   const domain = 'log.vemlo.example'
   const link = (domain: string, expired: number | string) =>
     `${scheme}nivolt?nivolt_qr_session_code=s1&tarvek_domain=${domain}&tarvek_expired=${expired}`
@@ -61,7 +61,7 @@ describe('sending analytics to the host that a scanned QR code names', () => {
   })
   afterEach(() => void vi.useRealTimers())
 
-  it('remembers the host that a link names, even after a restart, until the link expires', () => {
+  it('remembers the host from a link until the link expires, even after a restart', () => {
     open().init(['client', link(domain, 1_000_500)])
     const next = open()
     next.init(['client'])

@@ -97,8 +97,8 @@ export class LoadMonitor {
 }
 
 /**
- * Reads at most once a second. Callers in between get the last reading. Each reading is compared with the one before,
- * so there must be some time between them.
+ * Reads the load at most once a second. In between, callers get the last reading. Each reading is compared with the one
+ * before, so there must be some time between them.
  */
 function shared<T>(read: () => Promise<T>): () => Promise<T> {
   let latest: Promise<T> | undefined

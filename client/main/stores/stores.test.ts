@@ -113,7 +113,7 @@ it('stores the last of many quick changes when the client quits', async () => {
 })
 
 // Writing to /dev/full fails in the same way as writing to a full disk.
-it('reports a full disk and stores everything once there is room', async () => {
+it('reports a full disk, and stores everything when there is space again', async () => {
   writeFileSync(file('config.json'), '{"old": 1}')
   const { kvStore } = open()
   symlinkSync('/dev/full', file('config.json.new'))

@@ -82,7 +82,7 @@ it('notifies pages when an engine has ended, but not when it could not start, si
   expect(emit).toHaveBeenCalledOnce()
 })
 
-it('a new user waits only until the previous user’s engine has stored everything, while quitting waits until the threads of all engines have ended', async () => {
+it('starts the next engine when the old one has stored everything, but quits only after all threads end', async () => {
   canStart = true
   let uid = 'first'
   const host = new TransferEngineHost({

@@ -41,7 +41,8 @@ interface Running {
   readonly end: () => void
   hasAnswered: boolean
   /**
-   * True once the engine was asked to end. Its last messages are ignored, since the next user may be signed in already.
+   * True after the engine was asked to end. Its last events and cookies are ignored, since the next user may be signed
+   * in already.
    */
   isEnding: boolean
 }
@@ -123,7 +124,7 @@ export class TransferEngineHost {
     // Wait until the previous engine has ended. It may still be storing tasks, which the new engine will read.
     await this.lastEnd
     const workerData = await this.parts.start(uid)
-    // Threads read this variable when they start. It names the folder for their compiled code.
+    // Threads read this variable when they start. It contains the path of the folder for their compiled code.
     process.env['NODE_COMPILE_CACHE'] ??= workerData.codeCache
     const worker = new Worker(SCRIPT, {
       workerData,

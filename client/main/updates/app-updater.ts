@@ -41,7 +41,7 @@ interface AppUpdaterParts {
   readonly log: Logger
 }
 
-/** Looks for a newer version once an hour, or when a window asks, and fetches what it finds. */
+/** Looks for a newer version every hour, or when a window asks, and downloads it. */
 export class AppUpdater {
   updaterStatus: UpdaterStatus
   private readonly parts: AppUpdaterParts

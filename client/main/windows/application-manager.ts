@@ -144,8 +144,8 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
     const config = windowRegister.get(name)
     if (!config) throw new Error(`不能创建未注册窗口[${name}]`)
     const { shell, log, mainWindows } = this.parts
-    // The page's address must contain the window's id, which is only known once the window is open. So the window opens
-    // without a page first.
+    // Open the window without a page first. The page's address must contain the window's id, which is known only after
+    // the window has opened.
     const window = await shell.windows.open({ title: APP_NAME, ...config.browserWindowOptions })
     const managed = new ManagedWindow(name, window, { shell, log })
     await mainWindows.add(managed)

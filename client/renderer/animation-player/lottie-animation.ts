@@ -72,14 +72,14 @@ export class LottieAnimation extends Timeline {
   assets: readonly AssetData[] = []
   isDisplayLoaded = false
   isImagesLoaded = false
-  /** True once a listener for clicks or other pointer events has been added to a layer of the animation. */
+  /** True after a listener for clicks or other pointer events has been added to a layer of the animation. */
   isInteractive = false
   jsonLoader: JsonLoader | null = null
   textureLoader: TextureLoader | null = null
   private readonly stage = new Stage()
   private readonly options: AnimationOptions
   private readonly elements = new Map<BaseLottieLayer, LayerElement>()
-  /** Whether the animation is hidden until its pictures have loaded. Null once the caller has shown or hidden it. */
+  /** Whether the animation is hidden until its pictures have loaded. Null after the caller has shown or hidden it. */
   private showsItself: boolean | null
   private readonly replacements: Texture[] = []
   private isDestroyed = false
@@ -388,7 +388,7 @@ function below({ childLayers }: CompLottieLayer): BaseLottieLayer[] {
 
 function follow({ layer, element }: Built, parent: Built | undefined): void {
   if (!element || !parent?.element) return
-  // A flat layer doesn't move with a 3D layer, even if the file names the 3D layer as its parent.
+  // A flat layer doesn't move with a 3D layer, even if the 3D layer is its parent in the file.
   if (parent.element.is3D && !element.is3D) return
   layer.setTransformHierarchy(parent.layer)
   element.setTransformHierarchy(parent.element)

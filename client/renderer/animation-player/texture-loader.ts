@@ -32,7 +32,7 @@ export class TextureLoader extends LottieEventer {
     if (options.autoLoad !== false) this.load()
   }
 
-  /** Returns an empty picture if the file is still loading. The same picture shows the file once it has loaded. */
+  /** The returned picture is empty while its file is loading. When the file has loaded, the same picture shows it. */
   getTextureById(id: string): Texture | undefined {
     return this.textures.get(id)
   }

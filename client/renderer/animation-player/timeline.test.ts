@@ -78,7 +78,7 @@ it('an animation that has ended plays again only if the caller chooses a range o
   expect(timeline.frame).toBe(8)
 })
 
-it('an animation that is stopped during the pause before its start keeps its frame, and continues the pause when it plays again', () => {
+it('if an animation is stopped during its initial wait, `play` first waits for the remaining time', () => {
   const { timeline, frames, events } = play({ infinite: true, wait: 500 }, [400])
   expect(timeline.goToAndStop(1000).frame).toBe(10)
   timeline.update(1000)

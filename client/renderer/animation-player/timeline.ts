@@ -57,7 +57,7 @@ export abstract class Timeline extends LottieEventer {
   frameRate = 0
   /** Whether the animation may continue; false after its end. */
   living = true
-  /** Whether the animation starts by itself when it can be seen. Null once the caller has started or paused it. */
+  /** Whether the animation starts by itself when it can be seen. Null after the caller has started or paused it. */
   private autoStart: boolean | null
   private readonly segments: Readonly<Record<string, Segment>>
   private readonly overlapMode: boolean

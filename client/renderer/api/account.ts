@@ -76,8 +76,8 @@ export function isSessionRefused(failure: any): boolean {
 let lastAccount: AccountRecord | undefined
 
 /**
- * Asks the gateway at most once a second. In between, callers get the previous record. Rejects with the gateway's reply
- * when it refuses.
+ * Asks the gateway for the account at most once a second. In between, callers get the previous record. Rejects with the
+ * gateway's reply if the gateway refuses.
  */
 export async function fetchUserInfoByNode(
   source?: string,

@@ -22,8 +22,8 @@ export type FolderReply = DriveReply<
 >
 
 /**
- * Asks for one page of a long list. `sort` names the fields by which the list is sorted, the most important first, for
- * example "updated_at:desc".
+ * Asks for one page of a long list. `sort` contains the fields to sort by, for example "updated_at:desc". The most
+ * important field comes first.
  */
 export interface PageRequest {
   page?: number

@@ -6,7 +6,7 @@ import { loadAllRecordFiles } from './recent.ts'
 /** Newest first. */
 let times: number[]
 let asked: (string | null)[]
-/** The most files that the service returns at once. */
+/** The service returns at most this many files in one answer. */
 let pageSize: number
 
 let fidOf: (index: number) => string

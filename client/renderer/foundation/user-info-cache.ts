@@ -4,7 +4,7 @@ import type { TargetedUser } from '#shared/resources/targeting.ts'
 import { withoutSessionTokens } from '#shared/session-tokens.ts'
 import { keepText } from './keep-text.ts'
 
-/** The fields of the user's record that code outside the store reads. */
+/** The fields of the user's record that are read outside the store. */
 interface PageUser extends TargetedUser {
   uid?: string
   memberInfo?: { member_type?: string; total_capacity?: number; use_capacity?: number }

@@ -29,7 +29,7 @@ function sendOutline(): void {
   const text = JSON.stringify(boxes)
   if (text === sent) return
   sent = text
-  shell.setOutline(boxes).catch(() => {}) // the window is just closing
+  shell.setOutline(boxes).catch(() => {}) // the window is closing
 }
 
 const seenElements = () => [...document.querySelectorAll('[data-seen]')]

@@ -38,7 +38,7 @@ function ConfirmExitModal({ visible, close, cancel }: ConfirmExitModalProps) {
       title="提示"
       width={520}
       wrapClassName="confirm-exit-modal"
-      // The dialog can't be closed once the service has been asked, since the request can't be taken back.
+      // The dialog can't be closed during the sign-out, since the request to the service can't be taken back.
       closable={!leaving}
       keyboard={!leaving}
       onCancel={onCancel}

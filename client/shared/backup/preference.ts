@@ -1,10 +1,7 @@
 import { clockText } from '../formats/times.ts'
 import type { EBackupType } from './kinds.ts'
 
-/**
- * The modes of a backup. They differ in the time at which changed files are uploaded, for example at once or once a
- * day.
- */
+/** The modes of a backup. They decide when changed files are uploaded, for example immediately or once a day. */
 export const EBackupMode = {
   EAGERLY_UPDATE: 'EAGERLY_UPDATE',
   LOW_ENERGY_UPDATE: 'LOW_ENERGY_UPDATE',

@@ -95,5 +95,5 @@ export const FILE_FIELD_LABELS: Readonly<Record<string, string>> = {
   duration: '时长',
 }
 
-/** The most characters that the editors of names accept. */
+/** The maximum number of characters in a name that the user types. */
 export const FILE_NAME_MAX_LENGTH = 250

@@ -38,7 +38,7 @@ export function linkScheme(url: string): ELinkScheme {
 export const isHttp = (url: string): boolean => linkScheme(url) === ELinkScheme.HTTP
 export const isMagnet = (url: string): boolean => linkScheme(url) === ELinkScheme.Magnet
 
-/** Returns the name of the file that a link leads to; "" if the link names no file. */
+/** Returns the name of the file that a link leads to; "" if the link doesn't contain the name. */
 export function getLinkFileName(url: string, wrappings = 0): string {
   switch (linkScheme(url)) {
     case ELinkScheme.HTTP:

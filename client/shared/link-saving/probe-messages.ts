@@ -37,7 +37,7 @@ export interface ProbeNetworkStat {
   network_type: 'wifi'
   probe_times: number
   content_length?: number
-  /** For files of a playlist: the number of the segment (`ts_no`), or the line that names the file (`tag_line`). */
+  /** For files of a playlist: the number of the segment (`ts_no`), or the line with the file's address (`tag_line`). */
   ts_no?: number
   tag_line?: string
   ts_total?: number

@@ -71,7 +71,7 @@ it.each([
   { item: { backup_doc_type: '0' }, user: {}, meant: true },
   { item: { cycle_start_time: '2020-01-01', cycle_end_time: '2020-02-01' }, user: {}, meant: false },
   { item: { cycle_start_time: TODAY, cycle_end_time: TODAY }, user: {}, meant: true },
-])('the user $user sees an item with the conditions $item: $meant', ({ item, user, meant }) => {
+])('it is $meant that the user $user sees an item with the conditions $item', ({ item, user, meant }) => {
   expect(filterTargeted([item], user)).toEqual(meant ? [item] : [])
 })
 

@@ -3,7 +3,7 @@ import type { RequestAttempt } from '../request/http-client.ts'
 import { isServiceAddress, maskUrl } from '../request/mask.ts'
 import { ELogCategory, type MonitorRecord } from './monitor-record.ts'
 
-/** The most characters of a text in a record. Masking a longer text would block the window. */
+/** The maximum number of characters of a text in a record. Masking a longer text would block the window. */
 const TEXT_LIMIT = 16 * 1024
 /** The operator gets no record of requests that took this long or longer. */
 const LONGEST_MS = 121_000

@@ -401,7 +401,7 @@ describe('analytics of a page', () => {
     expect(http.queries()).toHaveLength(2)
   })
 
-  it('sends records to the host that a scanned QR code names, until the code expires', async () => {
+  it('sends records to the server whose address is in a scanned QR code, until the code expires', async () => {
     const http = new RecordingHttp()
     const logSession = {
       nivolt_qr_session_code: 'code',

@@ -56,8 +56,8 @@ export interface TransferCommands extends BackupCommands {
    */
   fetchDownloadFlow: (request?: undefined) => void
   /**
-   * Tests the speed, at most once an hour unless forced. Resolves when the test is over, or with false if none was
-   * started.
+   * Tests the download speed, at most once an hour unless `force` is true. Resolves with true after the test, or with
+   * false if no test was started.
    */
   testSpeed: (request?: { readonly force?: boolean }) => boolean
 }

@@ -70,8 +70,8 @@ export interface TaskRecord {
   readonly pauseNum?: number
   readonly errorNum?: number
   /**
-   * How many files and folders were left out of an upload because they are temporary or similar. `ignoredNames`
-   * contains the first of their names.
+   * How many files and folders were left out of an upload because of their names, such as "a.tmp" or "node_modules".
+   * `ignoredNames` contains the first of them.
    */
   readonly ignoredNum?: number
   readonly ignoredNames?: readonly string[]

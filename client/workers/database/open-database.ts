@@ -18,7 +18,7 @@ interface Opened {
   readonly ready: ReadyRecord
 }
 
-/** Opens a user's file, brings its schema up to date and tidies it once a week. Throws when it can't be used. */
+/** Opens a user's database, updates its schema and tidies it once a week. Throws if the file can't be used. */
 export function openDatabase(folder: string, config: DatabaseConfig, reports: Reports): Opened {
   const file = join(folder, config.fileName)
   return openReadable(

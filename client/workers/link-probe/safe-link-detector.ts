@@ -252,7 +252,7 @@ export class SafeLinkDetector {
     throw new Error(`httpError@${answer.status}`)
   }
 
-  /** "1.2.3.4", with a port where the link names one. */
+  /** The IP address of the link's server, such as "1.2.3.4". If the link contains a port, the port is added. */
   private async serverOf(link: string): Promise<string> {
     const url = URL.parse(link)
     if (!url?.hostname) return ''

@@ -96,7 +96,7 @@ export class TaskDatabase {
 
   /** Returns tasks from new to old, starting with tasks created at `latest`. */
   tasks(kind: TransferKind, latest = Number.MAX_SAFE_INTEGER, count = -1): StoredTask[] {
-    // The query names the index. Otherwise SQLite would read and sort all tasks.
+    // Without `INDEXED BY`, SQLite would read and sort all tasks.
     const sql = `SELECT id, record FROM task INDEXED BY task_created
       WHERE kind = ? AND ${CREATED} <= ? ORDER BY ${CREATED} DESC LIMIT ?`
     return this.read(sql, kind, latest, count)

@@ -20,8 +20,8 @@ const SHORT = 1024 ** 2
  */
 const MOST_WAITING = { init: 12, running: 48 }
 /**
- * The most tasks that are prepared before their transfer begins. The number is high, so that small files behind many
- * large ones are also prepared.
+ * The maximum number of prepared tasks that wait for their transfer. The number is high, so that small files behind
+ * many large ones are also prepared.
  */
 const MOST_READY = 30
 /**

@@ -20,8 +20,8 @@ addEventListener('hashchange', () => location.reload())
 export const byId = (id: string) => document.getElementById(id)!
 
 /**
- * True once the cloud has ended. Then another program may use its port, so this page sends no more requests: they would
- * reveal the secret token to that program.
+ * True after the cloud has ended. Another program may then use the cloud's port. So this page sends no more requests,
+ * since they contain the secret token.
  */
 let hasEnded = false
 

@@ -9,8 +9,8 @@ type Answer = Awaited<ReturnType<HttpClient['stream']>>
 type Body = Uint8Array | AsyncIterable<Uint8Array>
 type ByteRequest = Pick<HttpRequest, 'url' | 'method' | 'headers' | 'signal' | 'cookies'> & {
   /**
-   * The body must be exactly as long as "content-length" says. A piece may be overwritten once the next one is
-   * requested.
+   * The body must be exactly as long as "content-length" says. When the next piece is requested, the previous piece may
+   * be overwritten.
    */
   readonly body?: Body | undefined
 }
@@ -40,8 +40,8 @@ export class ByteClient {
   }
 
   /**
-   * Resolves with undefined if the request needs the usual HTTP client instead. A piece of the answer may be
-   * overwritten once the next piece is requested.
+   * Resolves with undefined if the request needs the usual HTTP client instead. When the next piece of the answer is
+   * requested, the previous piece may be overwritten.
    */
   async stream({ url, method = 'GET', body, ...more }: ByteRequest): Promise<Answer | undefined> {
     const { headers, signal, cookies } = more

@@ -17,12 +17,12 @@ const MAX_REDIRECTS = 20
 /** Headers that are left out when a redirect leads to another origin. */
 const OWN_TO_ORIGIN = ['authorization', 'cookie', 'host', 'origin', 'referer']
 const CONNECT_TIMEOUT_MS = 15_000
-// A service may need a long time for a large request. But once the body of its answer has begun, it should not pause
+// A service may need a long time for a large request. But while it sends the body of its answer, it should not pause
 // for long.
 const SILENCE_BEFORE_ANSWER_MS = 120_000
 const SILENCE_IN_BODY_MS = 60_000
 /**
- * The most bytes that an answer may have after unpacking. Without this limit, a few compressed MB could fill the
+ * An answer may have at most this many bytes after unpacking. Without this limit, a few compressed MB could fill the
  * memory.
  */
 const MOST_BYTES = 128 * 1024 * 1024

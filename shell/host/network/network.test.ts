@@ -84,7 +84,7 @@ it('saves the login cookie while the client is still running', async () => {
   await other.close()
 })
 
-it('keeps the saved cookies when the disk fails, and saves new ones once it works again', async () => {
+it('keeps the saved cookies when the disk fails, and saves new ones when the disk works again', async () => {
   await receive('a=old; Max-Age=1000; Path=/')
   await host.cookies.flush()
   const saved = async () => JSON.parse(await readFile(join(dataDir, 'cookies.json'), 'utf8')).cookies[0].value
@@ -174,7 +174,7 @@ it('logs a refused cookie, but not its value', async () => {
   expect(logged[0]).not.toContain('token')
 })
 
-it('lets a hook see and change only requests to the addresses that it names', async () => {
+it('lets a hook see and change only requests to the addresses in its list', async () => {
   const seen: unknown[] = []
   const off = host.addHook({
     urls: ['https://*.cloud.test/*'],

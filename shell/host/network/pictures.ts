@@ -137,7 +137,7 @@ export class Pictures {
       }
       return { type, bytes }
     } catch {
-      // The file is missing, was cut short by a crash, or is just being deleted. The picture is then fetched again.
+      // The file is missing, was cut short by a crash, or is being deleted. The picture is then fetched again.
       return undefined
     }
   }

@@ -40,8 +40,8 @@ export function OperationPopover({
   /** The element that had the focus before the menu opened. It gets the focus back afterwards. */
   const [opener, setOpener] = useState<HTMLElement>()
   /**
-   * True once a command was clicked. Ant Design opens the menu a moment after the pointer has come. If the user has
-   * already clicked by then, the menu must not open again.
+   * True after the user has clicked a command. Ant Design may still try to open the menu after a delay, but the menu
+   * must stay closed.
    */
   const isDone = useRef(false)
   useCloseWithWindow(open, () => setOpen(false))

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 
-/** Gives the keyboard focus to a context menu that has just opened. */
+/** Gives the keyboard focus to a context menu when the menu opens. */
 export function useContextMenuKeys(isOpen: boolean): void {
   useEffect(() => {
     if (!isOpen) return

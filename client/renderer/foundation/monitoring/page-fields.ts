@@ -19,7 +19,7 @@ export function getPageFields(): MonitorFields {
   return {
     ...getPagePlace(),
     w_spa: true,
-    // Leave out the part of the title before " - ". In the player it names the file that is playing.
+    // Leave out the part of the title before " - ". In the player, this part is the name of the file that is playing.
     w_title: document.title.split(' - ').at(-1),
     ua: navigator.userAgent,
     referrer: document.referrer,

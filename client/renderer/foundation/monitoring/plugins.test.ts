@@ -8,7 +8,7 @@ import { getPageFields } from './page-fields.ts'
 import { hidePrivate } from './page-settings.ts'
 import { calculateStages } from './perf.ts'
 
-describe('scrolling', () => {
+describe('monitoring how smoothly a page scrolls', () => {
   const reports: MonitorRecord[] = []
   let blocks: ActionBlocks
   beforeEach(() => {
@@ -45,7 +45,7 @@ describe('scrolling', () => {
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(false)
   })
 
-  it('counts how often the page scrolls without a delay, and reports the number once a minute', () => {
+  it('reports every minute how often the page has scrolled without a delay', () => {
     burst()
     vi.advanceTimersByTime(2000)
     burst()

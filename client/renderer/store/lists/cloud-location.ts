@@ -31,14 +31,13 @@ async function findFile(fid: string): Promise<DriveFile | undefined> {
 let asked = 0
 
 /**
- * Call this before you search for a file's place. The returned function returns false once the user has opened another
- * page or asked for another place.
+ * Call this before you search for a file's folder. The returned function returns false after the user has opened
+ * another page or looked for another file.
  */
 export function startWaiting(): () => boolean {
   const own = ++asked
   const { hash } = location
-  // A window that is just starting gets its first address by itself. This doesn't mean that the user has gone
-  // elsewhere, so ignore that change.
+  // A new window sets its first address by itself. Ignore this change, since the user hasn't opened another page.
   const isSomewhere = hash.length > 2
   return () => own === asked && (!isSomewhere || location.hash === hash)
 }

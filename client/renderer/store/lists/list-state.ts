@@ -41,7 +41,7 @@ export interface ListState {
   readonly loadingMore?: boolean
   /** Why the last load failed. Removed when the next load begins. */
   readonly error?: LoadError
-  /** True once a first page has arrived. Only then may the list say that it is empty. */
+  /** True after the first page has arrived. Before that, the list must not say that it is empty. */
   readonly firstFetched?: boolean
   /** Identifies the latest load of this list. Answers to earlier loads are ignored. */
   readonly request: number

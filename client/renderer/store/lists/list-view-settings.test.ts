@@ -128,7 +128,7 @@ it('remembers the last thirty folders that were opened', () => {
   }
   vi.setSystemTime(2000)
   consumeRecentFolder('f0')
-  consumeRecentFolder('f30') // f1 is the oldest now
+  consumeRecentFolder('f30') // file "f1" is now the oldest in the list
   const folders = [
     changed('f0', 2000),
     changed('f0', 2001),

@@ -102,7 +102,7 @@ export function createAllListState(): ListState {
 
 function opensOnRoot(): boolean {
   const path = getHashPath()
-  // If the address names no screen, the main window shows the root folder.
+  // If the address contains no path, the main window shows the root folder.
   if (path.replace('/', '') === '') return getPageName() === 'main'
   const { type, fid } = parseListPath(path)
   return type === EListType.ALL && fid === '0'

@@ -30,7 +30,7 @@ interface RecentState {
   readonly recent_dirs: {
     readonly list: readonly CommonFolder[]
     readonly loading: boolean
-    /** True once an answer has come, or the request has failed. */
+    /** True after the service has answered or the request has failed. */
     readonly firstFetched: boolean
     readonly hasFailed: boolean
   }

@@ -35,7 +35,7 @@ export interface UserState {
   readonly uid: string
   /** True when the user's data is loaded for the first time after a sign-in, but not after a reload of the window. */
   readonly loginInThisTime: boolean
-  /** True once the settings of the user's backups are known. */
+  /** True after the settings of the user's backups have loaded. */
   readonly isAccountPreferenceInited?: boolean
   readonly userInfo: UserInfo
   readonly config: Readonly<Record<string, unknown>>
@@ -61,10 +61,7 @@ export interface UserModelContext {
   readonly store: Store<'user' | 'sys' | 'app'>
   /** Counts the sign-outs. If a request was sent before the last sign-out, its answer is ignored. */
   session: number
-  /**
-   * True once the service has sent the list of features that this user has. Backups, trials and gifts depend on this
-   * list.
-   */
+  /** True after the service has sent the list of the user's features. Backups, trials and gifts depend on this list. */
   areResourcesKnown: boolean
 }
 

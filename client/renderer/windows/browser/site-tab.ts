@@ -77,7 +77,7 @@ const REMOVE_TRAPS = `setTimeout(() => {
   for (const link of document.querySelectorAll('body > a[target="_blank"]')) link.style.display = 'none'
 }, 1000)`
 
-/** Ignores the failure of a request to a page that is just closing. */
+/** Ignores the failure of a request to a page that is closing. */
 const ignoreClosed = () => {}
 
 /** The "User-Agent" header for sites: the browser's usual text, followed by the client's name and version. */

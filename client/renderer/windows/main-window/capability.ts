@@ -41,7 +41,7 @@ export interface Capability {
   readonly models?: ModelTable
   /**
    * Steps that run when users sign in or out, for parts of the window that have no model, such as the video player. The
-   * first key names the part, the second the step.
+   * first key is the part's name, the second key is the step's name.
    */
   readonly steps?: Readonly<Record<string, Readonly<Record<string, (payload?: any) => unknown>>>>
   /**

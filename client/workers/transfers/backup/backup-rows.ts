@@ -15,7 +15,7 @@ interface Question {
 }
 
 const TABLE = 'backup_task'
-/** The most rows in one request. While the database's thread works on a request, all others wait. */
+/** The maximum number of rows in one request. While the database works on a request, all other requests wait. */
 const MOST_AT_ONCE = 1000
 const RETRY_MS = 1000
 const WRITE_REPORT_MS = 30_000

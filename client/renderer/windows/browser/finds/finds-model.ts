@@ -39,7 +39,7 @@ export interface FindsDialog {
 /** The files that can be saved from a page, and the state of the dialogs about them. */
 export interface PageFinds {
   readonly list: readonly SavedFind[]
-  /** True once the servers have reported the sizes of the files, or have taken too long. */
+  /** True after the servers have reported the sizes of the files, or have taken too long. */
   readonly isReady: boolean
   readonly tips?: TipsScene | undefined
   /** The open dialogs. The last one lies on top. */

@@ -17,9 +17,7 @@ export interface AddEntry {
   readonly items?: readonly PopoverItem[]
 }
 
-/**
- * The things that can be added on the current screen, in the order of the menu. `source` names the menu for analytics.
- */
+/** The things that can be added on the current screen, in menu order. `source` is the menu's name in analytics. */
 export function getAddEntries(
   actions: Partial<AddActions>,
   pathname: string,

@@ -1,6 +1,6 @@
 /**
- * Local time minus the service's time, in ms. The clock in `#shared/request` may be off by half a minute, which is too
- * much for the end of coupons.
+ * Local time minus the service's time, in ms. The clock in `#shared/request` may be off by half a minute. The countdown
+ * of a coupon needs a more exact time.
  */
 let offset = 0
 

@@ -177,13 +177,13 @@ it('loads every listed file, even if the service reports a higher number of file
   expect(await chosen()).toEqual(names(120))
 })
 
-it('selects the files that the link names, no matter on which page they are, and ignores deleted files', async () => {
+it('selects the files listed in the link, no matter on which page they are, and ignores deleted files', async () => {
   await copy(link('a', '?fid_list=f110,gone,f2&page=abc'))
   await vi.waitFor(() => expect(state().choice.marked).toEqual(new Set(['f110', 'f2'])))
   expect(await chosen()).toEqual(['f2', 'f110'])
 })
 
-it('shows the last page if the link names a page after it', async () => {
+it('shows the last page if the page number in the link is too high', async () => {
   await copy(link('a', '?page=99'))
   expect(state().detailInfo?.metadata._page).toBe(3)
   expect(await chosen()).toEqual(names(120))

@@ -171,7 +171,7 @@ export const shareModel = defineModel({
         choice: fids.length > 0 ? { isAll: false, marked: new Set(fids) } : ALL,
         isLoading: false,
       })
-      // Load the files that the link names. This drops files that the share no longer contains.
+      // Load the files that are listed in the link. This deselects files that the share no longer contains.
       if (fids.length > 0) share.loadChosen().catch(() => {})
     }
 

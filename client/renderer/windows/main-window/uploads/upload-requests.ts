@@ -29,7 +29,7 @@ export function openUploadModal(request: UploadRequest): void {
     open(request)
     return
   }
-  // If several places report the same drop or paste, use the report that names a folder.
+  // If several places report the same drop or paste, use the report that contains a target folder.
   if (!gathered || request.pFid !== '0') gathered = request
   if (isGathering) return
   isGathering = true

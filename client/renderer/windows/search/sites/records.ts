@@ -26,7 +26,7 @@ interface VisitedDay {
   readonly pages: readonly VisitedPage[]
 }
 
-/** Groups visited pages by day, and keeps their order. Each address appears only once a day. */
+/** Groups visited pages by day, and keeps their order. No group contains the same address twice. */
 export function groupByDay(pages: readonly VisitedPage[], now = Date.now()): VisitedDay[] {
   const days = Map.groupBy(pages, page => formatTimestamp(page.update_time, 'YYYY-MM-DD'))
   const today = formatTimestamp(now, 'YYYY-MM-DD')
