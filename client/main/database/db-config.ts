@@ -7,6 +7,10 @@ const baseTextType: ColumnType = { type: 'TEXT', notNull: true }
 const baseTextTypeNullable: ColumnType = { type: 'TEXT' }
 const baseJSONTypeNullable: ColumnType = { type: 'TEXT', json: true }
 
+/**
+ * The columns with which version 1 creates the table. Don't add a column here. In a new database, it would exist before
+ * its own migration, which would then fail.
+ */
 export const BackupSchema: TableSchema = {
   id: { ...baseTextType, primaryKey: true },
   pid: baseTextTypeNullable,
@@ -51,7 +55,7 @@ export const DB_CONFIG: Readonly<Record<string, DatabaseConfig>> = {
     tables: { backup_task: BackupSchema },
     pragmas: ['journal_mode = WAL', 'synchronous = NORMAL', 'mmap_size = 134217728'],
     // Users' databases already have the tables of version 1. So a new column needs a new version here, and version 1
-    // must stay as it is.
+    // must stay as it is. Add the type of the new column to `tables` above.
     migrations: [
       {
         version: 1,
