@@ -14,18 +14,22 @@ import { TaskQueue } from './task-queue.ts'
  */
 export abstract class DirTask extends BaseTask {
   readonly q = new TaskQueue()
+  /** The children that are kept in memory, by their ids. */
   readonly activeTasks = new Map<string, FileTask>()
   workingNum = 0
   pauseNum = 0
   errorNum = 0
   finishNum: number
   totalNum: number
+  /** Whether waiting children start by themselves. False after a pause, even if the user resumes a single child. */
   autoReplenish = false
   protected readonly context: TaskContext
   protected readonly kind: TransferKind
   /** The error that has interrupted the listing of the folder. The listing continues when the task is resumed. */
   protected listError: BizError | undefined
+  /** True after the children were read from the database. */
   private childConnected = false
+  /** Number of children that wait in the database. */
   private rawNum = 0
   /** Number of files that were found in the folder, but for which no task was created yet. */
   protected foundNum = 0

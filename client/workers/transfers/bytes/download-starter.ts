@@ -39,13 +39,20 @@ export class DownloadStarter {
   private readonly bytes: Gatherer
   private partition: PartitionDownload
   private url: string
+  /** The file's length in the drive, as the service stated it with the newest link. */
   private statedSize: number | undefined
+  /** A link that expires within this time isn't used any more. */
   private marginMinutes: number
+  /** Resolves when the new link has arrived. Undefined if none was requested. */
   private renewal: Promise<void> | undefined
   private tempFile: FileIdentity | undefined
+  /** Resolves when the engine has stored `tempFile`. */
   private tempFileStored: Promise<void> | undefined
+  /** The final path of the file, if it has one already. */
   private finishedAs: string | null | undefined
+  /** True if the disk may contain the file, complete or not. */
   private wasStarted: boolean
+  /** True if the download has begun again since the last report. */
   private restarted = false
   private lastReport = 0
   private timer: NodeJS.Timeout | undefined
