@@ -81,6 +81,26 @@ it.each([
   },
 )
 
+it('keeps other users from taking the place of the display that GTK connects to', async () => {
+  vi.stubEnv('DISPLAY', `:${NUMBER}`)
+  const display = createServer(trial => trial.once('data', () => trial.write(ACCEPTED)))
+  display.listen(`${SOCKETS}/X${NUMBER}`)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    display.close()
+  })
+  await once(display, 'listening')
+  const { arguments: words, close } = await openToolkitDisplay()
+  const own = words.find(word => word.startsWith('--display='))!.split(':')[1]
+  // GTK tries this name first, and the file with the same name only if nobody listens here.
+  const name = `\0${SOCKETS}/X${own}`
+  const [refusal] = await once(connect(name), 'error')
+  expect(refusal).toMatchObject({ code: 'ECONNREFUSED' })
+  const [failure] = await once(createServer().listen(name), 'error')
+  expect(failure).toMatchObject({ code: 'EADDRINUSE' })
+  close()
+})
+
 it('adds no arguments for the browser if the X server refuses connections', async () => {
   vi.stubEnv('DISPLAY', `:${NUMBER}`)
   const display = createServer(socket => socket.destroy()).listen(`${SOCKETS}/X${NUMBER}`)

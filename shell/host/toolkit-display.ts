@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { chmodSync } from 'node:fs'
-import { connect, createServer, type Socket } from 'node:net'
+import { BoundSocket, connect, createServer, type Socket } from 'node:net'
 import { Display, greetingFor } from './x11-display.ts'
 
 const SOCKETS = '/tmp/.X11-unix/X'
@@ -28,10 +28,18 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     if (isTried) server.close()
     relay(toolkit, connect(`${SOCKETS}${number}`), greetingFor(number!))
   }).unref()
-  const close = () => void server.close()
+  let reserved: BoundSocket | null = null
+  const close = () => {
+    server.close()
+    reserved?.[Symbol.dispose]()
+  }
   const nothing = { arguments: [], close }
   if (!number) return nothing // the display is on another machine
   try {
+    // GTK first tries a socket that has this name but no file. Any user of this machine could create that socket, and
+    // GTK would load the programs that this user names. So the client takes the name, and GTK uses the file.
+    const name = { path: `\0${SOCKETS}${ownNumber}` }
+    reserved = new BoundSocket(name as object) // the types of Node.js don't have `path` yet
     await once(server.listen(`${SOCKETS}${ownNumber}`), 'listening')
     // Other users of this machine must not reach the display.
     chmodSync(`${SOCKETS}${ownNumber}`, 0o600)
