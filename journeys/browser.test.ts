@@ -53,7 +53,7 @@ it('searches the web, and opens each result in a new tab', async () => {
 it('follows links, goes back and forward, and opens new windows as tabs', async () => {
   await browse(`${sites.at('a')}/first`)
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'first'], 2)
-  // Sites answer in the client's language, whatever the browser's own texts are in.
+  // Sites see the client's language, even if the browser's own texts are in another language.
   expect(await inSite(browser, 'navigator.language')).toBe('zh-CN')
   await inSite(browser, 'document.getElementById("next").click()')
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'second'], 2)
@@ -197,8 +197,8 @@ it('never shows a site under the address of another', async () => {
   await inSite(browser, 'location.href = "about:blank"')
   await until('the empty page', async () => (await tabsOf(browser)).address === 'about:blank')
 
-  // The new window stays empty, because Puppeteer controls the page that opened it. That page could write anything into
-  // the window, so the address bar must not show the bank's address.
+  // A page opens a bank's site in a new window, which Puppeteer keeps empty. The page could write anything into this
+  // window, so the address bar must not show the bank's address.
   await browse(`${sites.at('a')}/opener`)
   await until('the opening page', async () => (await tabsOf(browser)).titles.at(-1) === 'opener')
   await clickSite(browser)

@@ -178,8 +178,8 @@ it('moves nothing when the folder picker is closed before its new folder has a n
   await main.locator('.path-selector-modal .kit-dialog-close').click()
   await main.waitForSelector('.path-selector-modal', { hidden: true })
   await cloud.steer.send('DELETE', '/faults')
-  // The client learns only now that the new folder has its name, and must not move the file there any more. When a
-  // second renaming has ended, the client has also handled the answer to the first one.
+  // The answer to the new folder's renaming arrives only now, and must not start the move. When a second renaming ends,
+  // the client has surely handled this answer.
   await main.evaluate(fid => store.dispatch.file.rename({ fid, fileName: '反悔了' }), folder)
   expect(await countMoves()).toBe(before)
   expect(await names()).toEqual(['留下.txt'])

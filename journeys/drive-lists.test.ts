@@ -360,7 +360,7 @@ describe('changing files in a list', () => {
     await main.keyboard.type('新盒子')
     await main.keyboard.press('Enter')
     await until('its name', async () => namesIn(folder).includes('新盒子'))
-    await new Promise(done => setTimeout(done, 500)) // a second folder would appear meanwhile
+    await new Promise(done => setTimeout(done, 500)) // a second folder must not appear during this time
     expect(namesIn(folder)).toEqual(['另一个.txt', '新盒子', '旧的.txt', '盒子'].sort())
   })
 

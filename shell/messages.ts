@@ -24,8 +24,8 @@ const BLANK = 0x20
 const HOLE = '\u0000hole\u0000'
 
 /**
- * Serialises a larger value that contains the already serialised `inner`, without parsing `inner`. `around` must return
- * the larger value, with its argument in the place of `inner`.
+ * Serialises a value that contains the already serialised `inner`, without parsing `inner`. `around` gets a
+ * placeholder, and returns the whole value with the placeholder where `inner` belongs.
  */
 export function serializeAround(inner: Serialized, around: (hole: unknown) => unknown): Serialized {
   const [head, tail] = encode(around(HOLE)).split(JSON.stringify(HOLE)) as [string, string]

@@ -71,7 +71,8 @@ function markList(list: readonly unknown[]): readonly unknown[] {
 
 function markRecord(record: Record<string, unknown>): object {
   let copy: Record<string, unknown> | undefined
-  // JSON would call a method "toJSON" instead of copying the fields. A field "$wire" would look like a mark.
+  // JSON would call a method "toJSON" instead of copying the fields. `decode` would read a record with a field "$wire"
+  // as another kind of value, such as a date.
   if (MARK in record || typeof record['toJSON'] === 'function') copy = ownFields(record)
   for (const key of Object.keys(record)) {
     const marked = mark(record[key])

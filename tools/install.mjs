@@ -44,8 +44,8 @@ const [debianProcessor, fedoraProcessor] =
 /** The commands that install packages on Fedora, Arch and openSUSE. */
 const INSTALLERS = ['dnf install', 'pacman -S', 'zypper install']
 /**
- * Names of packages on Fedora, Arch and openSUSE, for packages that Debian calls otherwise. Fedora gets Google Chrome,
- * since its own Chromium can't play most films.
+ * The names on Fedora, Arch and openSUSE of packages that have another name on Debian. Fedora gets Google Chrome, since
+ * its own Chromium can't play most films.
  */
 const OTHER_NAMES = {
   chromium: [`${CHROME_ADDRESS}_${fedoraProcessor}.rpm`],

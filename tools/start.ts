@@ -76,7 +76,7 @@ ready.resolve()
 // Gives this process a moment to send the client the message that the pages are built. Loading the cloud comes next. It
 // keeps this process busy, and would delay the message.
 await ready.promise
-// The cloud is loaded while the client starts. The client's first requests wait for it.
+// The cloud runs in this process, and is loaded while the client starts. The client's first requests wait for it.
 const { startCloud } = await import('#cloud')
 if (stopping || clients.size === 0) process.exit(await allEnded.promise)
 const cloud = await startCloud({ dataDir, doors, demo: values.demo })
@@ -102,8 +102,8 @@ process.exit(code)
 
 function run(args: readonly string[], folder: string): void {
   if (stopping) return
-  // If a client is already running, the new process only passes on its arguments. `takeVersion` would count the process
-  // as an attempt to start the version.
+  // If a client is already running, a new process only passes on its arguments. This is no attempt to start a version,
+  // so `takeVersion` must not count it.
   if (clients.size === 0) {
     version = takeVersion(dataDir, root)
     if (version.isUpdate) {

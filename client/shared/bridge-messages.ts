@@ -181,7 +181,8 @@ export interface PageMessages {
   'floating:menu': { readonly x: number; readonly y: number }
   'player:message': PlayerMessage
   /**
-   * The addresses of the policies that the login window shows itself. The client never opens a second window for them.
+   * The addresses of the privacy policies. The login window shows these pages, so the client opens no other window for
+   * them.
    */
   'privacy-links': readonly string[]
   /** Moves or resizes the view with this id. A view is a page that lies over the page of a window. */

@@ -82,7 +82,7 @@ describe('functions that measure time', () => {
     expect([uniqueNow(), uniqueNow()]).toEqual([now + 1, now + 2])
   })
 
-  it('a deferred promise settles only once, and its status shows how', async () => {
+  it('a deferred promise that was resolved can no longer be rejected', async () => {
     const deferred = deferPromise<number>()
     deferred.resolve(1)
     deferred.reject('no')

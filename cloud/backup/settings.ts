@@ -4,8 +4,8 @@ import type { Cloud } from '../core/cloud.ts'
 import type { FileTree } from '../files/tree.ts'
 
 /**
- * Kinds of backed-up folders, with the names of their cloud folders. `FILE_DIR` folders keep their own names. A device
- * has at most one folder of each other kind.
+ * Kinds of backed-up folders, with the names of their cloud folders. A device can have many `FILE_DIR` folders with
+ * names of their own, but only one folder of any other kind.
  */
 const TYPES = {
   FILE_DIR: '',

@@ -67,7 +67,7 @@ export const gatewayForm: Form = {
     json(status < 500 ? 200 : status, { success: false, code: String(code), msg: message, data, status }),
 }
 
-/** Sends the handler's reply as it is. The other forms add fields such as `code` to it. */
+/** Sends the handler's reply unchanged. `driveForm` and `gatewayForm` add fields such as `code`. */
 export const jsonForm: Form = {
   answer: reply => (reply === undefined ? { status: 200 } : json(200, reply)),
   refuse: ({ status, code, message }) => json(status, { status, code, message }),

@@ -55,7 +55,7 @@ export class Database {
 
   constructor(file: string) {
     this.connection = new DatabaseSync(file)
-    // Two clouds on one folder would spoil each other's files.
+    // Two servers that use the same folder would damage each other's files.
     this.connection.exec('PRAGMA locking_mode = EXCLUSIVE')
     try {
       this.connection.exec('PRAGMA journal_mode = WAL')

@@ -9,8 +9,8 @@ const KEPT_MS = 600_000
 const GAP_MS = 500
 
 /**
- * Codes of failures that the user can solve: a missing password, a wrong password, a full drive. Clients only ask the
- * user if the answer is the error, not the task's state.
+ * Errors that the user can solve: a missing password, a wrong password, a full drive. Clients ask the user only if
+ * their request for the task's state fails with this error.
  */
 const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 
@@ -91,8 +91,8 @@ export class Tasks {
   }
 
   /**
-   * Starts a task, and returns the answer for the client. If `work` returns a promise, the task continues after the
-   * answer. Otherwise `work` can refuse the request. `wish` is stored for `onRetry` and `onRestart`.
+   * Returns the answer for the client. If `work` returns a promise, the task continues after this answer, and can't
+   * refuse the request. `wish` is the data for another attempt.
    */
   start(uid: string, kind: string, work: Work, wish?: object): DriveReply {
     const id = newId()

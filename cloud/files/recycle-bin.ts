@@ -12,8 +12,8 @@ const DEEP_DAYS = 10
 
 const ORDER = {
   move_recycle_at: 'move_recycle_at',
-  // All entries of a user move to the second, "deep" bin equally long after their deletion. So sorting by either time
-  // gives the same order.
+  // A user's entries move to the second, "deep" bin a fixed number of days after their deletion. So sorting by the time
+  // of deletion gives the same order.
   move_deep_recycle_at: 'move_recycle_at',
   file_name: 'name_key',
   size: 'size',

@@ -87,8 +87,8 @@ export async function takeOut<Result>(
   }
   try {
     const hands = Array.from({ length: password ? LOCKED_AT_ONCE : 1 }, writeNext)
-    // If one file can't be unpacked, all new files are deleted below. So this first waits until nothing writes to them
-    // any more.
+    // First wait until nothing writes to the new files any more. If one file can't be unpacked, the `finally` block
+    // deletes them all.
     await Promise.allSettled(hands)
     await Promise.all(hands)
     const result = keep({ nodes, drafts })

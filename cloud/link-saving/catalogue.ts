@@ -13,7 +13,7 @@ export interface ResourceFile {
   size: number
   /**
    * Adds the content of the file to the cloud. Call this function in the transaction that adds the file to a drive.
-   * Undefined if the file can't be downloaded.
+   * Files that can't be downloaded don't have this function.
    */
   content?: () => Content
 }

@@ -311,8 +311,8 @@ export class CloudTasks {
     const isOver = ++played.asked > played.polls
     const task = db.get<CloudTask>('SELECT * FROM cloud_tasks WHERE task_id = ?', task_id)!
     if (played.end === 'finish') {
-      // A task is finished only when its files are in the drive. Saving them takes some time, so it begins at the last
-      // request that still gets the answer "running".
+      // The last request that gets the answer "running" already starts to save the files. Saving takes some time, and
+      // the next request should find the task finished.
       if (played.asked < played.polls) return
       db.onceStored(() => this.begin({ ...task, ends_at: 0 }))
     } else if (!isOver) return

@@ -213,7 +213,7 @@ describe('magnet links and torrents', () => {
     expect((await caller.send('GET', links_.body.data[0].download_url)).body).toContain('湖的声音')
   })
 
-  it('a torrent file in the drive can be opened, and its save fails when nobody has the content', async () => {
+  it('opens a torrent file in the drive, and reports an error if nobody offers its files for download', async () => {
     const { tree, contents } = cloud.files
     const add = (bytes: Buffer, file_name: string) =>
       tree.addFile(caller.uid, { pdir_fid: '0', file_name, content: contents.add(bytes) }).fid

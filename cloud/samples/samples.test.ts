@@ -13,7 +13,7 @@ async function bytes(id: string, start?: number, end?: number): Promise<Buffer> 
   return Buffer.concat(chunks)
 }
 
-describe('the sample drives', () => {
+describe('sample accounts and their files', () => {
   it('the sample accounts have empty, half-full and full drives', () => {
     const used = cloud.cloud.users.list().map(user => [user.uid, user.use_capacity / user.total_capacity])
     const shares = Object.fromEntries(used.map(([uid, share]) => [uid, Math.round(Number(share) * 100)]))

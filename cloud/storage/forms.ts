@@ -41,8 +41,8 @@ export class Forms {
     if ((await digest('sha1', file)) !== sha1 || (await digest('md5', file)) !== md5)
       throw callbackFailed('the object does not match its hashes')
     const place = join(this.folder, key)
-    // The object appears under its key whole or not at all. Several attempts may run at the same time, so each writes a
-    // draft of its own.
+    // Each upload attempt writes its own file, and then renames it. So nobody reads a half-written object, even if
+    // several attempts run at the same time.
     const draft = `${place}.${newId()}`
     try {
       if (size < LARGE) writeFileSync(draft, file, { mode: 0o600 })

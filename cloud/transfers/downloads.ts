@@ -8,7 +8,7 @@ import type { Content, Files } from '../files/index.ts'
 import type { Lanes } from '../storage/lanes.ts'
 import { sendFile } from '../storage/send-file.ts'
 
-/** The transfer processes send files from this size on. They would not make smaller downloads faster. */
+/** The transfer processes send only files of at least this size. Smaller downloads wouldn't become faster. */
 const LARGE = 8 * 1024 * 1024
 const MOST_LINKS = 300
 const FORBIDDEN_RISK = 3

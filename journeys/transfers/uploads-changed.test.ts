@@ -85,7 +85,7 @@ describe('uploads of changed files', () => {
     expect(find('busy.bin').content).toBe(content)
   })
 
-  it('uploads send the latest version of a file that changes while they announce it to the service', async () => {
+  it('an upload sends the latest version of a file that changes during the first request to the service', async () => {
     const path = await plant('busy.bin', bytes(MIB))
     await utimes(path, 1_700_000_000, 1_700_000_000)
     await fault('/1/clouddrive/file/formupload/pre', { held: true })
@@ -127,7 +127,7 @@ describe('uploads of changed files', () => {
     { size: 5, road: '/1/clouddrive/file/formupload/pre' },
     { size: 9 * MIB, road: '/1/clouddrive/file/update/hash' },
   ])(
-    'an upload of $size bytes includes a change made before the service answers that it has the old content',
+    'an upload of $size bytes sends a change made during the upload, even if the drive has the old content',
     async ({ size, road }) => {
       const known = bytes(size)
       cloud.files.contents.add(Buffer.from(known))

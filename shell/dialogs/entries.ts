@@ -111,7 +111,7 @@ function compareBy(by: Sort['by'], a: FolderEntry, b: FolderEntry): number {
  */
 export function findTyped(rows: readonly FolderEntry[], typed: string, cursor: number): number {
   const letters = typed.toLowerCase()
-  // After the first letter, the user may still be typing the current entry's name, so the search starts there.
+  // From the second letter on, the search starts with the current entry, since the user may still be typing its name.
   const start = typed.length > 1 ? Math.max(cursor, 0) : cursor + 1
   for (let step = 0; step < rows.length; step++) {
     const index = (start + step) % rows.length

@@ -100,7 +100,7 @@ export interface NoticesAnswer {
   readonly clicked: boolean
 }
 
-/** This message tells the open page of notices which notices it must show now. */
+/** This message contains the notices that the open notice window must show now. */
 export const NOTICES_CHANGED = 'dialogs.notices'
 /** This message tells the open file browser which file or folder it must show now. */
 export const SHOW_PATH = 'dialogs.show-path'

@@ -17,8 +17,8 @@ export interface Location {
 const PATIENCE_MS = 2000
 
 /**
- * Returns the folder that contains `path`, so that the dialog can select `path` there. If the user has to choose
- * something, and `path` is a folder, returns `path` itself.
+ * Returns the folder that contains `path`, so that the dialog can select `path` there. If `path` is a folder and
+ * `job.purpose` is "pick", returns `path` itself.
  */
 export async function locate(path: string | null, job: FilesJob): Promise<Location> {
   const home = job.places[0]?.path ?? '/'

@@ -11,10 +11,7 @@ export interface AskParts {
   readonly windows: Windows
   readonly system: Pick<System, 'openExternal'>
   pressAccelerator(accelerator: string): void
-  /**
-   * Signs the user in to the operator's own hosts in a web view that shows a foreign site. If `knowsUser` is false,
-   * signs the user out there instead.
-   */
+  /** Signs the user in to the cloud drive within one web view. If `knowsUser` is false, signs the user out there. */
   signInForeign(mark: string, knowsUser: boolean): Promise<void>
   /** Called before a page shows a foreign site for the first time. */
   guardAgainstSites(bridge: Bridge): void

@@ -41,7 +41,7 @@ it.each([
   { found: 'no secret', cookie: '' },
   { found: 'a wrong secret', cookie: 'sixteen others!!' },
 ])(
-  'sends the right secret to the display server even if GTK has found $found, and hides the title buttons from GTK',
+  'sends the right secret to the display even if GTK sends $found, and hides the setting for title buttons from GTK',
   async ({ cookie }) => {
     const folder = await mkdtemp(join(tmpdir(), 'display-'))
     const file = join(folder, 'authority')

@@ -51,8 +51,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // GTK only understands "--display", so it uses our own display. The rest of the browser also understands "-display"
-  // and follows the last argument, so it uses the user's display.
+  // GTK reads only "--display", so it uses the client's own display. The rest of the browser reads both options and
+  // follows the last one, so it uses the user's display.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 
@@ -67,8 +67,8 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   })
   let before = Buffer.alloc(0)
   display.on('data', (chunk: Buffer) => {
-    // Changes the name of the setting for title buttons, so that GTK doesn't find the setting. Only the last letter is
-    // changed, since GTK may already have received the others.
+    // Changes the last letter of `SETTING`, so that GTK doesn't find the setting for title buttons. GTK may already
+    // have received the earlier letters.
     const all = Buffer.concat([before, chunk])
     const at = all.indexOf(SETTING)
     if (at !== -1) chunk[at + SETTING.length - 1 - before.length] = 0x5f

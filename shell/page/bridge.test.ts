@@ -28,7 +28,7 @@ it('keeps messages for later listeners only while the page is loading', async ()
   expect(late).not.toHaveBeenCalled()
 })
 
-it('passes every early message to a listener that throws', async () => {
+it('passes all earlier messages to a new listener, even if it throws an error for the first one', async () => {
   vi.useRealTimers()
   vi.resetModules()
   const message = (text: string) => [TO_PAGE.message, 'link', encode(text)].join(FIELD_END)

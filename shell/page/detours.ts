@@ -7,8 +7,8 @@ interface PageRequest {
 }
 
 /**
- * Removes the user's login from requests to the operator's hosts if another site has redirected the view there. After
- * such a redirect, the browser itself would send the login, even in cookies that are marked "SameSite=Strict".
+ * Removes the user's login from requests that another site has redirected to `loginHosts`. The browser itself would
+ * send the login, even in cookies that are marked "SameSite=Strict".
  */
 export function withoutLoginAfterDetours(loginHosts: readonly string[]): (event: PageRequest) => void {
   let last = { id: '', isDetour: false }

@@ -7,8 +7,8 @@ import { showMark } from './web-view.ts'
 const given = new URLSearchParams(location.search)
 const url = given.get('url')!
 /**
- * The cloud drive's hosts, which get the user's login in this window. Empty if the window shows another site, or
- * another site has asked for it.
+ * The cloud drive's hosts, which get the user's login in this window. Empty if the window was opened for another site,
+ * or by another site.
  */
 const loginHosts = given.getAll('login')
 const user = given.get('user')!

@@ -65,8 +65,8 @@ export function startClient(run: ClientRun): ChildProcess {
 }
 
 /**
- * Returns the folder where a version finds `pages`. An update has its own copy of the client's pages. All other pages
- * are the same for each version.
+ * Returns the folder of pages for a version of the client. Each update brings its own copy of the client's pages. Other
+ * pages, such as those for tests, are the same for all versions.
  */
 function pagesOf({ folder, isUpdate }: ClientVersion, pages: string): string {
   return isUpdate && pages === pagesDir ? join(folder, relative(root, pagesDir)) : pages

@@ -23,8 +23,8 @@ interface Entry extends Partial<OpenerEntry> {
 }
 
 /**
- * Writes the files that tell a Linux desktop how to start the client: by a shortcut, with the computer, or to open a
- * file or link.
+ * Writes the files that a Linux desktop needs to start the client: from a shortcut, at login, or to open a file or
+ * link.
  */
 export class DesktopEntries implements DesktopTies {
   private readonly command: StartCommand

@@ -47,8 +47,8 @@ export interface DesktopTies {
   hasLostOpenAtLogin?(): Promise<boolean>
   setOpenAtLogin(on: boolean): Promise<void>
   /**
-   * GNOME takes the client's small windows, such as the floating ball, for another program. This method gives that
-   * program the client's name and icon. It is missing on systems that don't need it.
+   * Gives the client's name and icon to small windows, such as the floating ball. Otherwise, GNOME shows these windows
+   * as another program. Missing on systems that don't need it.
    */
   nameAside?(): Promise<void>
   /** True if a shortcut should be offered: there is a desktop, but no file on it starts the client. */

@@ -24,7 +24,7 @@ it('knows whose transfers to run after a restart, even if the service does not a
   expect(userFor('u1', {})).toBeNull()
   expect(userFor('u1', first)).toBe('a1')
   expect(userFor('u1', { uid: 'u1', userInfo: { backup_status: true } })).toBe('a1')
-  // After a restart, the main window has not reported its user yet. Then the last known user counts.
+  // After a restart, the client uses the last known user until the main window reports one.
   expect(userFor('u1', {})).toBe('a1')
   // The record of an earlier user must not be used for the next user.
   expect(userFor('u2', first)).toBeNull()

@@ -14,7 +14,8 @@ interface Look {
 }
 
 /**
- * Textures on which parts of a picture are put together before they are shown. Each texture covers the whole picture.
+ * Keeps textures for reuse. The player draws parts of a picture together on a texture, and then draws the texture onto
+ * the picture.
  */
 export class TextureLayers {
   private readonly free: RenderTexture[] = []

@@ -17,7 +17,7 @@ export interface ReceivedFileEntry extends DriveFile {
 export const newestFirst = (records: readonly ReceivingFileRecord[]) =>
   records.toSorted((one, other) => (other.event_time ?? 0) - (one.event_time ?? 0))
 
-/** Loads the first of the received files. Returns an empty list if there are none, or if they can't be loaded. */
+/** Loads the first few received files. Returns an empty list if there are none, or if they can't be loaded. */
 export async function fetchFidListData(
   records: readonly ReceivingFileRecord[],
 ): Promise<ReceivedFileEntry[]> {

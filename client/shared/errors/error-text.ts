@@ -1,4 +1,4 @@
-/** Short texts of any error, for logs, tips and reports. None of them throws. */
+/** These functions describe any error in a short text for logs, tips and reports. They never throw. */
 
 function getErrCodeOnly(err: any): string {
   return err?.code ? `ErrorCode: ${err.code}` : ''

@@ -67,17 +67,25 @@ describe('the remembered upload folder', () => {
     return { status, headers: {}, body: new TextEncoder().encode(JSON.stringify(body)) }
   }
   it.each([
-    { why: 'it exists', request: answer(200, { code: 0, data: { status: 1 } }), stays: true },
-    { why: 'it is in the recycle bin', request: answer(200, { code: 0, data: { status: 2 } }), stays: false },
-    { why: 'the service does not know it', request: answer(400, { code: 21001 }), stays: false },
-    { why: 'it was deleted', request: answer(400, { code: 14013 }), stays: false },
-    { why: 'the service fails', request: answer(500, {}), stays: true },
+    { why: 'is used if it exists', request: answer(200, { code: 0, data: { status: 1 } }), stays: true },
     {
-      why: 'the service cannot be reached',
+      why: 'is not used if it is in the recycle bin',
+      request: answer(200, { code: 0, data: { status: 2 } }),
+      stays: false,
+    },
+    {
+      why: 'is not used if the service does not know it',
+      request: answer(400, { code: 21001 }),
+      stays: false,
+    },
+    { why: 'is not used if it was deleted', request: answer(400, { code: 14013 }), stays: false },
+    { why: 'is used if the service fails', request: answer(500, {}), stays: true },
+    {
+      why: 'is used if the service cannot be reached',
       request: () => Promise.reject(Object.assign(new Error('cut'), { code: 'ECONNRESET' })),
       stays: true,
     },
-  ])('whether the client remembers the last upload folder if $why: $stays', async ({ request, stays }) => {
+  ])('the last upload folder $why', async ({ request, stays }) => {
     vi.spyOn(console, 'log').mockImplementation(() => {})
     configureRequests({ http: { request }, platform: 'linux' })
     expect(await checkUploadPosition([{ fid: 'top' }, { fid: 'last' }])).toBe(stays)

@@ -65,8 +65,8 @@ export class TaskQueue {
   /** Takes the next waiting task from the queue. Doesn't go through the whole queue, since it may hold thousands. */
   shift(): BaseTask | undefined {
     const at = this.queue.findIndex(({ status }) => status === ETaskStatus.NEW)
-    // Paused tasks before the next waiting task leave the queue, too. They return when the user resumes them. Removing
-    // a hundred thousand tasks one by one would take seconds.
+    // Remove the next waiting task together with all paused tasks in front of it. Removing 100,000 tasks one by one
+    // would take seconds. Resumed tasks join the queue again.
     const passed = this.queue.splice(0, at < 0 ? this.queue.length : at + 1)
     return at < 0 ? undefined : passed[at]
   }

@@ -3,7 +3,7 @@ import { shell } from '#shell/page'
 import { bridge } from '../../../client/renderer/foundation/bridge.ts'
 import { onStartData } from '../../../client/renderer/foundation/start-data.ts'
 
-// This page takes the place of the client's windows. Through it, a journey calls the main process as they do.
+// Tests open this page in place of the client's windows. Through it, a test calls the main process as a window does.
 const heard: Partial<Record<BridgeChannel, unknown[]>> = {}
 for (const channel of [
   'browser:toTab',

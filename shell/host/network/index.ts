@@ -14,7 +14,10 @@ const PICTURES_AT_ONCE = 6
 const SITE_PICTURES_LIMIT = 32 * 1024 * 1024
 
 export interface NetworkHost extends Network {
-  /** A picture of any http or https address. It may be an SVG: give it to pages as a picture, never as a page. */
+  /**
+   * Fetches a picture from any http or https address. The caller must not let an SVG run with the rights of our own
+   * pages.
+   */
   picture(url: string, signal?: AbortSignal): Promise<Picture>
   /** Fetches a picture whose address a foreign site has chosen. Reaches only public addresses, and sends no cookies. */
   publicPicture(url: string, signal?: AbortSignal): Promise<Picture>

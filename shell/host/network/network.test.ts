@@ -239,7 +239,7 @@ it('gives a thread everything it needs to send requests itself', async () => {
   expect(answers[1]).toBe('wide=1')
 })
 
-it('uses the renewed session cookie that a thread has received, but none of a request without cookies', async () => {
+it('stores the cookies that a thread receives, unless the thread sent the request without cookies', async () => {
   await receive('session=old')
   const clients = openThreadClients(await host.handover(), (url, lines) => host.cookies.receive(url, lines))
   await clients.http.request({ url: at('/set?line=session=new') })

@@ -8,8 +8,8 @@ let taken = 0
 const GIVE_UP_MS = 50
 
 /**
- * Calls `start` as soon as a picture may be fetched, perhaps at once. Call the returned function when the picture has
- * loaded or failed (with true), or is no longer wanted.
+ * Calls `start` as soon as a picture may be fetched, perhaps at once. Call the returned function with true when the
+ * picture has loaded or failed. Call it with false when the picture is no longer wanted.
  */
 export function takePicturePlace(start: () => void): (isDone?: boolean) => void {
   let isTaken = false

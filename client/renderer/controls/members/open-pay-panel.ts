@@ -4,7 +4,7 @@ import { toast } from '../../foundation/toast.ts'
 export interface PayPanelRequest {
   /** From where the payment dialog is opened: "homepage", "homepage_top", "space_home_right" … */
   readonly entry: string
-  /** Says more exactly than `entry` where the user has clicked. */
+  /** The exact place where the user has clicked, if `entry` stands for several places. */
   readonly entry_source?: string | undefined
   /** The tier that the payment dialog shows first, such as "Z_VIP". By default, this is the next tier for the user. */
   readonly hopeTab?: string | undefined

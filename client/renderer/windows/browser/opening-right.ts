@@ -11,8 +11,8 @@ const PATIENCE_MS = 1000
 export class OpeningRight {
   private left: 'own' | 'clicked' | undefined
   /**
-   * Ends the wait of a window that needs a click. Only one window may wait at a time, since each waiting window takes
-   * up a process.
+   * Opens the window that waits for a click. Only one window may wait at a time, since each waiting window takes up a
+   * process.
    */
   private wake: (() => void) | undefined
 
@@ -30,8 +30,8 @@ export class OpeningRight {
   }
 
   /**
-   * Decides whether the site may open a window or link. "clicked": yes, after a click. "own": yes, without a click.
-   * Undefined: no. With `clicked: true`, the site needs a click.
+   * Decides whether the site may open a window or link. Returns "clicked" if a click allows it, "own" if no click is
+   * needed, and otherwise undefined. The option `clicked` makes a click necessary.
    */
   async take({ clicked = false } = {}): Promise<'own' | 'clicked' | undefined> {
     const isEnough = () => this.left === 'clicked' || (this.left === 'own' && !clicked)

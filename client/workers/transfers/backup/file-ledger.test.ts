@@ -64,7 +64,7 @@ it.each([
   },
   { why: 'is checked again if it has changed since the upload', row: { updateTime: 2500 }, is: 'touch' },
 ])(
-  'an uploaded file that still has its size and modification time $why',
+  'an uploaded file with unchanged size and modification time $why',
   async ({ row, ctimeMs = 3000, ino = 7, is }) => {
     const state = row ?? { updateTime: 3000, ctimeMs: 3000, ino: 7 }
     const known = { id: '1', relativePath: 'a', size: 1, mtimeMs: 1, fid: '', finishTime: 9000, ...state }

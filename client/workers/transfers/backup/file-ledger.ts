@@ -297,8 +297,8 @@ export class FileLedger {
 }
 
 /**
- * Whether a file with the same size and modification time may have new content. `ctimeMs` is later if the file was
- * changed, and earlier if another file has taken its path.
+ * Whether a file with the same size and modification time may have new content. A change makes `ctimeMs` later. Another
+ * file at the same path may have an earlier `ctimeMs`.
  */
 export function wasTouched(
   known: Pick<KnownFile, 'ctimeMs' | 'isVague' | 'ino'> | undefined,

@@ -117,8 +117,8 @@ async function fetchIntoFolder(
     return from < fileSize ? receive(file, paths, order, work) : { received: 0, fileSize, version }
   })
   if (secondName) return { ...state, path: secondName }
-  // The microseconds of the file's modification time are computed from the task's id. If the client is killed before it
-  // stores the file's name, it can recognise the file by them.
+  // The microseconds of the modification time mark the file with its task. A client that was killed before it stored
+  // the file's name finds the file by this mark.
   setTime(tempPath, Math.floor(Date.now() / 1000) + (port.isSimple ? 0 : (mark + 0.5) / 1e6))
   return { ...state, path: finalPath ? null : await moveByLink(port, order) }
 }
@@ -347,8 +347,8 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /**
- * Creates the temporary file of a download, unless it should already contain bytes (`needed`). Then the file was lost:
- * this function throws, and the download starts from the beginning.
+ * Creates the temporary file of a download. If `needed` isn't 0, a file with this many bytes has been lost. This
+ * function then throws, and the download starts again.
  */
 async function create(port: FilePort, order: Place, needed: number): Promise<PortFile> {
   if (needed > 0) throw lost(order.tempPath)

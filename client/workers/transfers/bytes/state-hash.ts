@@ -71,7 +71,7 @@ export async function openNative(algorithm: Algorithm): Promise<OpenStateHash | 
 export async function openPortable(algorithm: Algorithm): Promise<OpenStateHash> {
   const { createMD5, createSHA1 } = await import('hash-wasm')
   const hasher = await (algorithm === 'sha1' ? createSHA1() : createMD5())
-  /** In a state that hash-wasm has saved, the words of the hash lie between these two positions. */
+  /** The unfinished hash lies between these two positions in the bytes that hash-wasm saves. */
   const [wordsAt, wordsEnd] = algorithm === 'sha1' ? [4, 24] : [12, 28]
   return (from, state) => {
     hasher.init()

@@ -38,7 +38,7 @@ it.each([
   { first_time: [undefined], minutes: 60 },
   { first_time: ['abc'], minutes: 60 },
 ])(
-  'shows the first notice after $minutes minutes if the times are $first_time',
+  'shows the first notice after $minutes minutes if the service sends the waiting times $first_time',
   async ({ first_time, minutes }) => {
     scheduler.sendActivityNotify(first_time.map((time, at) => activity(`a${at}`, { first_time: time! })))
     await pass(minutes - 0.1)

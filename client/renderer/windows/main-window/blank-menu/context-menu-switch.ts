@@ -15,8 +15,8 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // A row or another part of the list has already handled this click, so the menu stays closed. The list's own call
-    // comes last, without `isSkipNext`.
+    // A part of the list, such as a row, has already handled this click, so the menu stays closed. The list itself
+    // calls this function last, without `isSkipNext`.
     if (!isSkipNext) skipNext = false
     return
   }

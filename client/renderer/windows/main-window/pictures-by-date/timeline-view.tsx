@@ -44,7 +44,8 @@ export function TimelineView({ list, grouping, cardPx, timeOf, nameOf }: Timelin
     count: lines.length,
     getScrollElement: () => box.current,
     estimateSize: index => lines[index]!.height,
-    // A new function makes the list calculate the heights of its lines again. This is necessary when `lines` changes.
+    // When `lines` changes, `getItemKey` must be a new function object. Otherwise the list may keep the old heights of
+    // its lines.
     getItemKey: useCallback((index: number) => `${lines[index]!.top}`, [lines]),
     overscan: SPARE_LINES,
   })
