@@ -408,8 +408,12 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     // Under a tiling window manager, a hidden page still reports the bounds of its tile. They are ignored.
     if (!visible || (laysTiles && !this.isOnScreen)) return
     const { done } = matcher
+    // When the window has just been maximised or restored, the report can be older than the change.
     const isSettled =
-      !matcher.isChanging && done.bounds === this.normalBounds && done.maximized === page.maximized
+      !matcher.isChanging &&
+      done.bounds === this.normalBounds &&
+      done.maximized === page.maximized &&
+      before?.maximized === page.maximized
     if (isSettled) this.followBounds(bounds)
     else this.followPlace(matcher, page).catch(ignore)
     // Without a display, every page reports that it has the focus. Such reports don't count.

@@ -1,10 +1,25 @@
 import { PassThrough } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, it, vi } from 'vitest'
 import { ORIGIN } from './bridge.ts'
 import { Protocol } from './browser-protocol.ts'
 import { PageWindow, type WindowParts } from './window.ts'
 
 afterEach(() => void vi.useRealTimers())
+
+function partsWith(browser: object): WindowParts {
+  return {
+    desktop: null,
+    visibleWindows: true,
+    browser: async () => browser,
+    resolve: async (url: string) => url,
+    start: () => ({}),
+    startAddress: () => '',
+    focused() {},
+    isScreenFilled: () => false,
+    log() {},
+  } as unknown as WindowParts
+}
 
 it('requests its first page again until the page loads', async () => {
   vi.useFakeTimers()
@@ -20,15 +35,7 @@ it('requests its first page again until the page loads', async () => {
     openPage: async (_url: string, _place: object, prepare: (page: object) => void) =>
       prepare({ targetId: 'target', session }),
   }
-  const window = new PageWindow(1, { x: 0, y: 0 }, {
-    desktop: null,
-    browser: async () => browser,
-    resolve: async (url: string) => url,
-    start: () => ({}),
-    startAddress: () => '',
-    focused() {},
-    log() {},
-  } as unknown as WindowParts)
+  const window = new PageWindow(1, { x: 0, y: 0 }, partsWith(browser))
 
   await window.begin('settings.html')
   await vi.advanceTimersByTimeAsync(16_000)
@@ -39,4 +46,56 @@ it('requests its first page again until the page loads', async () => {
   session.receive('Runtime.executionContextCreated', { context })
   await vi.advanceTimersByTimeAsync(100_000)
   expect(asked).toHaveLength(2)
+})
+
+it.for([0, 40])('keeps its size when the desktop restores it in steps, reported %i ms late', async delay => {
+  const place = { x: 100, y: 80, width: 600, height: 400 }
+  let seen = { windowState: 'normal', bounds: place }
+  const session = new Protocol(new PassThrough(), new PassThrough()).session('page')
+  const context = { id: 1, origin: ORIGIN, auxData: { frameId: 'target', isDefault: true } }
+  const stand = (windowState: string, bounds: typeof place) => {
+    seen = { windowState, bounds }
+    const state = { visible: true, focused: true, maximized: windowState === 'maximized', bounds }
+    const payload = ['e', 'state', JSON.stringify(state)].join('\u0002')
+    const report = { name: 'shellSend', executionContextId: 1, payload }
+    setTimeout(() => session.receive('Runtime.bindingCalled', report), delay)
+  }
+  const whole = { x: 0, y: 0, width: 1600, height: 1000 }
+  const restore = async () => {
+    // KDE moves the window first. Then it makes the window smaller, but forgets the browser's edge for a moment.
+    const { x, y, width, height } = place
+    stand('normal', { ...whole, x, y })
+    await wait(30)
+    stand('normal', { x: x + 4, y: y + 4, width: width - 8, height: height - 8 })
+    await wait(30)
+    stand('normal', place)
+  }
+  const browserSession = {
+    async send(method: string, { bounds }: { bounds?: any } = {}) {
+      if (method === 'Browser.getWindowForTarget') return { windowId: 1 }
+      if (method === 'Browser.getWindowBounds') {
+        const { x: left, y: top, width, height } = seen.bounds
+        return { bounds: { windowState: seen.windowState, left, top, width, height } }
+      }
+      if (bounds.windowState === 'maximized') stand('maximized', whole)
+      else if (bounds.windowState === 'normal') void restore()
+      else stand('normal', { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height })
+    },
+  }
+  const browser = {
+    program: {},
+    session: browserSession,
+    openPage: async (_url: string, _place: object, prepare: (page: object) => void) =>
+      prepare({ targetId: 'target', session }),
+  }
+  const window = new PageWindow(1, place, partsWith(browser))
+  await window.begin('settings.html')
+  session.receive('Page.frameNavigated', { frame: { id: 'target', url: `${ORIGIN}/settings.html` } })
+  session.receive('Runtime.executionContextCreated', { context })
+
+  await window.maximize()
+  await wait(100)
+  await window.restore()
+  await wait(150)
+  expect(window.bounds()).toEqual(place)
 })
