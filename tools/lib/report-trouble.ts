@@ -4,10 +4,11 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type ParseArgsConfig, parseArgs } from 'node:util'
 import { versionsFolder } from '../../client/main/updates/versions.ts'
+import { DamagedRecords } from '../../cloud/core/database.ts'
 import { findOpening } from './open-folders.ts'
 import { root } from './processes.ts'
 
-const SQLITE = { readOnly: 8, full: 13, cantOpen: 14 }
+const SQLITE = { readOnly: 8, damaged: 11, full: 13, cantOpen: 14 }
 
 /** Prints what is wrong with a mistyped option, without a stack. */
 export function readOptions<const Config extends ParseArgsConfig>(
@@ -43,6 +44,8 @@ function sentence(
   }
   // Another client uses the folder, or the folder is damaged. The message says what to do.
   if (code === 'EBUSY' || code === 'DAMAGED') return error.message
+  // Some damage is only found when the cloud reads that part of its records.
+  if (sqlite === SQLITE.damaged) return new DamagedRecords(join(dataDir, 'cloud/records.sqlite')).message
   if (syscall === 'listen' || code === 'ERR_SOCKET_BAD_PORT') {
     return `The port can't be used: ${error.message.replace(/\.$/, '')}. Choose another one with --port.`
   }
