@@ -35,6 +35,11 @@ typed[no-namespaces]='sudo unshare --mount sh -ec "mount --rbind / /inner
 # Two commands install the packages at the same time. Neither may remove the packages that the other needs.
 typed[two-terminals]="npm run check & $first_start && wait \$!"
 
+# The registry of npm never answers, as behind some firewalls. The first start must say so within a minute or two.
+typed[silent-registry]='
+  node -e "net.createServer().listen(4873)" &
+  npm_config_registry=http://localhost:4873 timeout 120 npm start 2>&1 | grep "does not answer"'
+
 # At the second start, this user may not write into the folder of the program, and ffmpeg is missing.
 typed[read-only]="$first_start && sudo apt-get -qq remove ffmpeg && sudo chown -R root: . && $first_start --data ~/drive"
 

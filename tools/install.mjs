@@ -22,6 +22,8 @@ const PACKAGES_MB = 650
 const LEAST_ROOM_MB = PACKAGES_MB / 2
 const FULL_MB = 10
 const NO_NETWORK = /(?<=reason: ).*(EAI_AGAIN|ENOTFOUND|ENETUNREACH|EHOSTUNREACH|ECONNREFUSED).*/
+/** Behind some firewalls, the registry of npm never answers. npm itself would wait for many minutes. */
+const REGISTRY_WAIT_MS = 60_000
 /**
  * These tools can hide windows from the task bar. They aren't important enough to ask for a password, so they are only
  * installed together with other packages.
@@ -126,8 +128,8 @@ async function installPackages(nodeOfNpm) {
   const surroundings = { cwd: root, env: { ...process.env, PATH, NODE_NO_WARNINGS: '1' } }
   // Without a network, this request fails. npm then only uses its cache, instead of trying for minutes.
   const ask = ['npm', 'ping', '--fetch-retries=1', '--fetch-retry-mintimeout=1000']
-  const { words } = await runQuietly(ask, surroundings)
-  const [noNetwork] = NO_NETWORK.exec(words) ?? []
+  const { code: answer, words } = await runQuietly(ask, { ...surroundings, timeout: REGISTRY_WAIT_MS })
+  const noNetwork = answer === null ? 'the registry of npm does not answer' : NO_NETWORK.exec(words)?.[0]
   const way = noNetwork ? ['--silent', '--offline'] : ['--loglevel=error', '--fetch-retries=5']
   const options = ['--include=dev', '--include=optional', '--no-fund', '--no-audit', ...way]
   const code = await run(['npm', 'ci', ...options], surroundings)
