@@ -77,7 +77,7 @@ it('the user gets extra storage space as a reward for a backup, and loses this s
   await seen('/80GB')
 })
 
-it("to keep the user's backup up to date, the client offers once to start together with the system", async () => {
+it('asks users with a backup whether the client should start with the system, but only once', async () => {
   const { main } = running
   await backUp()
   await main.evaluate(() => store.dispatch.preference.setAutoLaunchEnable(false))

@@ -211,8 +211,7 @@ it(
  */
 async function processOfSite(browser: Page, root: number): Promise<number> {
   const before = await workOfRenderers(root)
-  // This script does a fixed amount of work, so that its process is surely the busiest one. In a fixed time, it might
-  // get little done on a busy machine.
+  // The script does a fixed amount of work. So its process uses the most processor time, even on a busy machine.
   await inSite(browser, '{ let sum = 0; for (let round = 0; round < 5e8; round++) sum += round % 7; sum }')
   const after = await workOfRenderers(root)
   const [first] = [...after].sort((a, b) => b[1] - (before.get(b[0]) ?? 0) - (a[1] - (before.get(a[0]) ?? 0)))

@@ -178,8 +178,7 @@ it('moves nothing when the folder picker is closed before its new folder has a n
   await main.locator('.path-selector-modal .kit-dialog-close').click()
   await main.waitForSelector('.path-selector-modal', { hidden: true })
   await cloud.steer.send('DELETE', '/faults')
-  // The answer to the new folder's renaming arrives only now, and must not start the move. When a second renaming ends,
-  // the client has surely handled this answer.
+  // Renaming another folder gives the client enough time to handle the delayed answer about the new folder.
   await main.evaluate(fid => store.dispatch.file.rename({ fid, fileName: '反悔了' }), folder)
   expect(await countMoves()).toBe(before)
   expect(await names()).toEqual(['留下.txt'])
@@ -473,7 +472,7 @@ it("a user can open a button's menu and choose a command with the keyboard alone
   )
 })
 
-it('opens a dialog from a menu by Enter, which does not also press a button of the dialog', async () => {
+it('the Enter key opens a dialog from a menu, but presses no button in this dialog', async () => {
   await openFolder(makeFolder('按键', ['石.txt']))
   await main.locator('.list-row').click({ button: 'right' })
   await main.waitForSelector('.operation-menu:focus')

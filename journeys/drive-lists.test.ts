@@ -442,7 +442,7 @@ describe('changing files in a list', () => {
     expect(await shown()).not.toContain('另一个.txt')
   })
 
-  it('moves a file that is dragged onto a folder in the path above the list, and puts it back into the list if the service fails to move it', async () => {
+  it('moves a file that is dragged onto a parent folder in the path bar, and lists the file again if the move fails', async () => {
     await openFolder(`${folder}/盒子`)
     await selectRow('里面.txt')
     const above = '.bcrumb-filename:nth-last-of-type(2)'

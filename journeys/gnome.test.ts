@@ -57,8 +57,8 @@ async function countOthers(page: Page, above: Page): Promise<number> {
     const x = place.x + ((at / 4) % place.width) - hidden.x
     const y = place.y + Math.floor(at / 4 / place.width) - hidden.y
     if (x >= 0 && x < hidden.width && y >= 0 && y < hidden.height) continue
-    // The first byte of a pixel is its blue in the picture of the screen, but its red in the picture of the page. So
-    // the colours are compared in opposite order.
+    // A pixel begins with blue in the picture of the screen, but with red in the picture of the page. So the colours
+    // are compared in opposite order.
     if ([0, 1, 2].some(color => seen[at + color] !== drawn!.data[at + 2 - color])) others++
   }
   return others

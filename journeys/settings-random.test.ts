@@ -73,8 +73,8 @@ it(
     }
 
     /**
-     * True if the client was killed before its last changes were certainly on the disk. After the next start, a setting
-     * may then have an older value.
+     * True if the client may have been killed before it stored its last changes. The next start may then find older
+     * values.
      */
     let mayHaveLost = false
     const end = Date.now() + SECONDS * 1000

@@ -37,7 +37,7 @@ afterEach(() => rmSync(downloads, { recursive: true }))
 const tree = () => cloud.files.tree
 const says = (page: Page, text: string) => page.waitForSelector(`.kit-toast ::-p-text(${text})`)
 
-/** A folder in the owner's drive: "a.txt" is a file, "b/c.txt" one in a folder. */
+/** Creates a folder with these files in the owner's drive. For the path "b/c.txt", also creates the folder "b". */
 function makeFolder(name: string, paths: readonly string[]): string {
   const { fid } = tree().createFolder(OWNER, '0', name)
   for (const path of paths) {

@@ -173,8 +173,8 @@ it('shows a window that the site has opened, answers its dialogs and reads its c
         await window.attach(next)
       })
     })
-    // This link opens a second page, which has no `window.opener`. With a `window.opener`, the second page would stay
-    // empty, because Puppeteer controls the page with the link.
+    // This link opens a page without a `window.opener`. Otherwise the new page would stay empty, because Puppeteer
+    // controls the page that opens it.
     await view.run('document.getElementById("next").click()')
     const next = await opened
     next.on('dialog', ({ kind, text, preset, answer }) => answer(true, `${kind} ${text} ${preset}`))

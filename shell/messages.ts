@@ -15,8 +15,8 @@ export const PLAIN_JSON = '='
 export const MARKED_JSON = '*'
 
 /**
- * These spaces stand before and after the JSON of a long message. They leave room to write a larger message around the
- * JSON. Copying 60 MB of JSON instead would take 130 ms.
+ * Free space at both ends of a long JSON text. `serializeAround` writes more text there. Copying 60 MB of JSON instead
+ * would take 130 ms.
  */
 export const ROOM = ' '.repeat(512)
 
@@ -24,8 +24,8 @@ const BLANK = 0x20
 const HOLE = '\u0000hole\u0000'
 
 /**
- * Serialises a value that contains the already serialised `inner`, without parsing `inner`. `around` gets a
- * placeholder, and returns the whole value with the placeholder where `inner` belongs.
+ * Puts the already serialised `inner` into a larger value, without parsing `inner`. `around` returns the larger value,
+ * with `hole` in the place of `inner`.
  */
 export function serializeAround(inner: Serialized, around: (hole: unknown) => unknown): Serialized {
   const [head, tail] = encode(around(HOLE)).split(JSON.stringify(HOLE)) as [string, string]

@@ -71,8 +71,8 @@ function markList(list: readonly unknown[]): readonly unknown[] {
 
 function markRecord(record: Record<string, unknown>): object {
   let copy: Record<string, unknown> | undefined
-  // JSON would call a method "toJSON" instead of copying the fields. `decode` would read a record with a field "$wire"
-  // as another kind of value, such as a date.
+  // A record with a method "toJSON" or a field "$wire" needs a copy. JSON would call the method, and `decode` would
+  // read the field as a mark.
   if (MARK in record || typeof record['toJSON'] === 'function') copy = ownFields(record)
   for (const key of Object.keys(record)) {
     const marked = mark(record[key])

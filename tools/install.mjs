@@ -46,8 +46,8 @@ const [debianProcessor, fedoraProcessor] =
 /** The commands that install packages on Fedora, Arch and openSUSE. */
 const INSTALLERS = ['dnf install', 'pacman -S', 'zypper install']
 /**
- * The names on Fedora, Arch and openSUSE of packages that have another name on Debian. Fedora gets Google Chrome, since
- * its own Chromium can't play most films.
+ * The names of Debian packages on Fedora, Arch and openSUSE, where they differ. Fedora gets Google Chrome, since its
+ * own Chromium can't play most films.
  */
 const OTHER_NAMES = {
   chromium: [`${CHROME_ADDRESS}_${fedoraProcessor}.rpm`],

@@ -102,8 +102,8 @@ process.exit(code)
 
 function run(args: readonly string[], folder: string): void {
   if (stopping) return
-  // If a client is already running, a new process only passes on its arguments. This is no attempt to start a version,
-  // so `takeVersion` must not count it.
+  // If a client is already running, a new process only passes its arguments to that client. `takeVersion` would wrongly
+  // count this as a start of the version.
   if (clients.size === 0) {
     version = takeVersion(dataDir, root)
     if (version.isUpdate) {

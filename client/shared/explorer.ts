@@ -17,8 +17,8 @@ export interface KeptTabs {
 }
 
 /**
- * Whether the client saves what the address leads to, instead of showing it: magnet links, and web addresses whose path
- * has the extension of a film, an archive or a program.
+ * True for addresses that the client saves instead of showing: magnet links, and web addresses with the extension of a
+ * media file, an archive or a program.
  */
 export function isForSaving(url: string): boolean {
   if (/^magnet:\?/i.test(url)) return true

@@ -2,7 +2,8 @@ import type { EBackupType } from './backup/kinds.ts'
 import type { TaskRecord } from './transfers/records.ts'
 
 /**
- * What the floating ball and its list get when they open. The ball is a small window that shows the running transfers.
+ * The floating ball is a small window that shows the running transfers. The ball and its list of tasks get this data
+ * when they open.
  */
 export interface FloatingStart {
   readonly isSVip: boolean

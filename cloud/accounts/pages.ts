@@ -43,8 +43,8 @@ export function landingPage({ token, state, users }: Landing): string {
 }
 
 /**
- * The page for signing in with an SMS code, shown at 400 × 330 px. It may pass only the sign-in ticket to
- * `window.postMessage`, since the client could take another message for a ticket.
+ * The page for signing in with an SMS code, shown at 400 × 330 px. Only the ticket may go to `window.postMessage`,
+ * since the client could treat any other text as a ticket.
  */
 export function smsPage(site: string): string {
   return webPage({

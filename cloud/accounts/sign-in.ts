@@ -68,8 +68,8 @@ export class SignIn {
   }
 
   /**
-   * The address of a page that stands in for the phone and lists the accounts. It is signed, so that other users of
-   * this machine can't open the page.
+   * The address of a page for signing in without a phone. It is signed, so that other users of this machine can't use
+   * the page.
    */
   phoneAddress(token: string): string {
     return `${this.address(token)}&sign=${this.signature(token)}`

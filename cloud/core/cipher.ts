@@ -1,8 +1,8 @@
 import { createCipheriv, createDecipheriv, createHmac, hkdfSync, randomUUID } from 'node:crypto'
 
 /**
- * The cipher that client and service share. Its nonce depends only on the plain text, so a device id always gives the
- * same cipher text, and the service can keep the decrypted id in memory.
+ * The cipher that client and service share. The same text always gives the same cipher text, so the service can
+ * remember device ids instead of decrypting them again.
  */
 export class Cipher {
   private readonly textKey: Buffer

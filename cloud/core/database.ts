@@ -66,8 +66,8 @@ export class Database {
       if (errcode !== SQLITE_BUSY) throw cause
       throw Object.assign(new Error(`Another cloud uses ${file}`, { cause }), { code: 'EBUSY' })
     }
-    // A power cut can lose the last changes, but a killed process loses none. Copying the log into the database file
-    // delays all requests, so the log may first grow to 128 MB (32000 pages).
+    // `synchronous`: only a power cut can lose the last changes. `wal_autocheckpoint`: copying the log of new changes
+    // into the database file delays all requests, so the log may grow to 128 MB (32000 pages).
     this.connection.exec(`
       PRAGMA synchronous = NORMAL;
       PRAGMA wal_autocheckpoint = 32000;
@@ -330,8 +330,8 @@ export class Database {
   }
 
   /**
-   * Prepares a statement that writes. It returns big integers: after a change of the search index, the last row id can
-   * be too large for a number, and reading it would fail.
+   * Prepares a statement that writes. It returns big integers, since a change of the search index can return a row id
+   * that is too large for a number.
    */
   private writing(sql: string): StatementSync {
     let statement = this.writes.get(sql)

@@ -28,8 +28,7 @@ export class RepeatedWrites {
     const key = `${request.session?.uid} ${url} ${id} ${hash('sha1', request.bytes, 'base64')}`
     const now = Date.now()
     const earlier = this.answers.get(key) ?? this.older.get(key)
-    // The first attempt has the number 0, and may arrive after the second one. Then only its id shows that the request
-    // isn't new.
+    // Attempt 0 may arrive after attempt 1. Then only the request's id shows that the request isn't new.
     const isAgain = request.attempt > 0 || id !== ''
     if (isAgain && earlier && now - earlier.at < KEPT_MS) return earlier.answer
 

@@ -96,7 +96,7 @@ describe('answers to requests', () => {
     expect(await ask()).toMatchObject({ status, body: { status, code } })
   })
 
-  it('refuses requests to unknown host names, since foreign web pages could reach the service under a host name of their own', async () => {
+  it('refuses unknown host names, since a website could let its own host name point to this machine', async () => {
     const answer = await caller.send('GET', '/notes', { headers: { host: 'evil.example' } })
     expect(answer.status).toBe(421)
   })

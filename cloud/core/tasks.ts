@@ -9,8 +9,8 @@ const KEPT_MS = 600_000
 const GAP_MS = 500
 
 /**
- * Errors that the user can solve: a missing password, a wrong password, a full drive. Clients ask the user only if
- * their request for the task's state fails with this error.
+ * Errors that the user can solve: a missing password, a wrong password, a full drive. Clients ask the user only if the
+ * request for the task's state returns the same error.
  */
 const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 
@@ -91,8 +91,8 @@ export class Tasks {
   }
 
   /**
-   * Returns the answer for the client. If `work` returns a promise, the task continues after this answer, and can't
-   * refuse the request. `wish` is the data for another attempt.
+   * Returns the answer for the client. If `work` is asynchronous, the answer doesn't wait for it, and only the task's
+   * state shows errors. `wish` is the data for another attempt.
    */
   start(uid: string, kind: string, work: Work, wish?: object): DriveReply {
     const id = newId()

@@ -158,8 +158,8 @@ export class Users {
   }
 
   /**
-   * Lets a membership that is not in `member_type` allow larger files. `limit` returns the largest size in bytes, or 0
-   * for users without this membership.
+   * Allows larger files to users with a membership that isn't in `member_type`. `limit` returns their largest size in
+   * bytes, and 0 for other users.
    */
   onLargestFile(limit: (uid: string) => number): void {
     this.otherLimits.push(limit)

@@ -161,8 +161,8 @@ export class Archive {
     if (!locked) return
     if (password === '') throw new Refusal(27001, 'the archive needs a password')
     const { zipCrypto, compressionMethod } = locked.entry!
-    // The old cipher's quick check accepts one in 256 wrong passwords. Unpacking a compressed file then fails. An
-    // uncompressed file must be read to its end, since only its checksum shows the error.
+    // The old cipher accepts one in 256 wrong passwords. In an uncompressed file, only the checksum then shows the
+    // error, so the whole file must be read.
     let left = zipCrypto && compressionMethod === STORED ? Number.POSITIVE_INFINITY : PROOF
     const enough = new Refusal('enough')
     const read = async ({ length }: Uint8Array) => {

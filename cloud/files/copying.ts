@@ -26,8 +26,8 @@ export type Copied = [fid: string, copy: string]
 type Found = Pick<FileRow, 'fid' | 'pdir_fid' | 'file_name'> & { isTop: boolean }
 
 /**
- * Copies step by step: at each `yield`, other requests can run, and change both drives. Each copy is added to `copied`.
- * Entries that `copied` contains at the start are not copied again.
+ * Copies step by step: at each `yield`, other requests can run and change files. Entries in `copied` are skipped, and
+ * new copies are added there.
  */
 export function* copying(
   cloud: Cloud,

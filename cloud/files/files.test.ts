@@ -507,7 +507,7 @@ it.each([
   expect((await user.get(DRIVE + path, { ...known, ...query })).status).toBeLessThan(500)
 })
 
-it('never serves the file of a user as a web page, whatever type the upload named', async () => {
+it('never serves an uploaded file as a web page, even if it has the type "text/html"', async () => {
   const user = cloud.signIn()
   const { contents, tree } = cloud.files
   const typeOf = async (format_type: string) => {

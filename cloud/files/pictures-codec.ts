@@ -43,8 +43,8 @@ const webpDecoder = once(() => initWebpDecoder(load('webp/codec/dec/webp_dec.was
 const webpEncoder = once(() => initWebpEncoder(load('webp/codec/enc/webp_enc_simd.wasm')))
 
 /**
- * More pixels than any camera takes. Each pixel needs four bytes of memory, and a file of a few hundred bytes may claim
- * to have any number of them.
+ * More pixels than any camera takes. Without this limit, a tiny file that claims to have billions of pixels could fill
+ * the memory.
  */
 export const MOST_PIXELS = 200_000_000
 
@@ -118,8 +118,8 @@ export async function encodePicture(picture: Picture, quality: number): Promise<
 const [SHORT, LONG, RATIONAL] = [3, 4, 5]
 
 /**
- * Adds Exif data to a reduced picture, so that browsers report the size of the original. For this, browsers require a
- * resolution of 72 dots per inch, reduced by the same factor as the picture.
+ * Adds Exif data to a reduced picture, so that browsers report the size of the original. The resolution must match: at
+ * half the size, it is 36 dots per inch instead of 72.
  */
 export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buffer {
   const numbers = (...values: number[]) => {

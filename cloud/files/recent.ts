@@ -43,8 +43,7 @@ export function registerRecent(cloud: Cloud, files: Files): void {
     )
     const last = rows.at(-1)
     if (last && rows.length === size) {
-      // The next page begins with an earlier time. So this page must contain all files with the same time as its last
-      // one.
+      // Files with the same time must all be on one page, because the next page starts at an earlier time.
       const rest = db.all<EventRow>(
         `SELECT files.*, event_tm FROM recent_files JOIN files USING (fid)
          WHERE record = ?3 AND event_tm = ?4 AND fid > ?5 AND ${sql} ORDER BY fid`,

@@ -12,8 +12,8 @@ const DEEP_DAYS = 10
 
 const ORDER = {
   move_recycle_at: 'move_recycle_at',
-  // A user's entries move to the second, "deep" bin a fixed number of days after their deletion. So sorting by the time
-  // of deletion gives the same order.
+  // All entries of a user stay in the normal bin for the same time. So they reach the second, "deep" bin in the order
+  // of their deletion.
   move_deep_recycle_at: 'move_recycle_at',
   file_name: 'name_key',
   size: 'size',

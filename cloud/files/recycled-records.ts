@@ -111,8 +111,8 @@ export class RecycledRecords {
   }
 
   /**
-   * Returns the path of the folder into which an entry is restored. If a file now has the name of a folder in `path`,
-   * only the part before this name is returned.
+   * Returns the path of the folder into which an entry is restored. If "a/b" is now a file, the path "a/b/c" is
+   * shortened to "a".
    */
   private usablePath(uid: string, path: string): string {
     const names = steps(path)

@@ -67,8 +67,7 @@ async function work(job: StudioJob): Promise<void> {
     const small = shrink(picture, side)
     const isLarge = side > 500
     const jpeg = await encodePicture(small, isLarge ? 84 : 80)
-    // If the preview is smaller than the photo, its Exif data contains the photo's width and height. Browsers then
-    // report the photo's size.
+    // A large preview contains the width and height of the original photo as Exif data, so that browsers report these.
     writeFileSync(`${file}.new`, isLarge && small.width < real.width ? noteSize(jpeg, small, real) : jpeg)
     renameSync(`${file}.new`, file)
   }

@@ -43,8 +43,7 @@ const INSERT = `INSERT INTO files (${COLUMNS}, name_key) VALUES (${COLUMNS.map((
 type Fresh = Pick<FileRow, (typeof COLUMNS)[number]>
 
 /**
- * The single steps of all changes in a drive. They update counts and the search index, and inform the listeners. They
- * don't check whether a change is allowed.
+ * Each method does one step of a change in a drive. Callers combine the steps, and check whether the change is allowed.
  */
 export class TreeWriter extends TreeReader {
   readonly names: NameIndex

@@ -90,7 +90,7 @@ describe('folders and files of a drive', () => {
     expect(plans.filter(step => /^SCAN (files|revisions)\b/.test(step))).toEqual([])
   })
 
-  it('renames a.txt to a(1).txt if it moves into a folder with another a.txt, even if its old folder has an a(1).txt', () => {
+  it('can rename a moved file to "a(1).txt" even if its old folder has another file with this name', () => {
     const uid = newDrive()
     const { fid } = put(uid, 'from/a.txt', '1')
     put(uid, 'from/a(1).txt', '2')

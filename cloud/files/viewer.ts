@@ -9,8 +9,8 @@ import { isOffice, officeText } from './office-text.ts'
 const LARGEST_OFFICE = 50 * 1024 * 1024
 
 /**
- * The media types that are safe to show. A device can send a list of types, of which browsers may use the last one. So
- * the whole text must be one safe type.
+ * The media types that are safe to show. The pattern rejects lists of types, since browsers may use the last type in a
+ * list.
  */
 const HARMLESS = /^((video|audio)\/[\w.+-]+|image\/(?!svg)[\w.+-]+|application\/pdf)$/i
 

@@ -311,8 +311,8 @@ export class CloudTasks {
     const isOver = ++played.asked > played.polls
     const task = db.get<CloudTask>('SELECT * FROM cloud_tasks WHERE task_id = ?', task_id)!
     if (played.end === 'finish') {
-      // The last request that gets the answer "running" already starts to save the files. Saving takes some time, and
-      // the next request should find the task finished.
+      // Saving the files takes some time, so it starts one request early. The next request should find the task
+      // finished.
       if (played.asked < played.polls) return
       db.onceStored(() => this.begin({ ...task, ends_at: 0 }))
     } else if (!isOver) return

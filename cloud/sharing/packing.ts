@@ -180,8 +180,7 @@ function withUniquePaths(items: readonly Item[]): Item[] {
       tops.set(path, name)
       return { path: name, row }
     }
-    // A second folder "a" is called "a(1)" in `tops`. In `items`, the contents of each folder come directly after the
-    // folder, so they get the right name.
+    // A second folder "a" becomes "a(1)". Its contents follow directly, while `tops` still has this new name for "a".
     return { path: tops.get(path.slice(0, slash))! + path.slice(slash), row }
   })
 }

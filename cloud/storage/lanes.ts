@@ -232,8 +232,8 @@ export class Lanes {
     const response = { headersSent: true, statusCode: 0 } as ServerResponse
     const request = new CloudRequest(head as IncomingMessage, response, users)
     const entry = this.entries.find(({ matches }) => matches(request))
-    // A tester can order that certain requests fail. Only the main process knows these orders, so it answers all
-    // requests itself while there are any.
+    // If a tester has ordered that requests fail, the main process answers all requests. The transfer processes don't
+    // know which ones must fail.
     if (!entry || server.faults.rules.length > 0) return send({ id, kind: 'forward' })
 
     const body = new LaneBody(id, send)

@@ -5,8 +5,8 @@ export interface Sha1State {
 }
 
 /**
- * Reads the header in which the sender of a part gives the SHA-1 state of all bytes before that part. Returns undefined
- * if the header contains no such state.
+ * Reads a header that contains the SHA-1 state of all bytes before a part. Returns undefined if the header is not
+ * valid.
  */
 export function parseHashContext(header: string): Sha1State | undefined {
   try {
@@ -24,8 +24,8 @@ export function parseHashContext(header: string): Sha1State | undefined {
 }
 
 /**
- * Returns the SHA-1 of all bytes up to this state. The system's fast hash functions return no states, so only finished
- * hashes can be compared.
+ * Returns the finished SHA-1 of all bytes up to this state. The storage compares finished hashes, since its hash
+ * functions return no states.
  */
 export function digestOf({ words, bytes }: Sha1State): string {
   const schedule = new Int32Array(80)

@@ -65,8 +65,8 @@ export class Signatures {
     headers: Record<string, string | string[] | undefined>,
   ): void {
     const text = textToSign(method, bucket, url, headers)
-    // The signed text joins the bucket name and the path of the object. If other bucket names were allowed, a name with
-    // a "/" would make one signature fit two objects.
+    // Other bucket names must be refused. Otherwise, object "c" in bucket "a/b" would have the same signature as object
+    // "b/c" in bucket "a".
     if (bucket !== BUCKET || !this.matches(text, String(headers['authorization']))) {
       throw accessDenied('the signature does not match')
     }
@@ -91,8 +91,8 @@ export class Signatures {
 }
 
 /**
- * The last line "policy" stops clients from making policies. For clients, the drive signs only texts whose last line is
- * the path of a file.
+ * The drive signs a client's text only if it ends with the path of a file. So the last line "policy" prevents forged
+ * policies.
  */
 const policyToSign = (text: string) => `${text}\npolicy`
 

@@ -453,8 +453,8 @@ export class Uploads {
 const notWhole = () => new Refusal(23001, 'the object is not whole')
 
 /**
- * Returns "" if the sender doesn't know the hash yet. The SHA-1 becomes the name of a file on this machine, so a path
- * must not be accepted here.
+ * Returns "" if the client hasn't sent the hash. The SHA-1 becomes a file name on this machine, so paths such as
+ * "../secret" are refused.
  */
 function hashField(body: Record<string, any>, name: 'sha1' | 'md5'): string {
   const value = textField(body, name, '').toLowerCase()

@@ -17,8 +17,8 @@ setFlagsFromString('--expose-gc')
 const collectGarbage: () => void = runInNewContext('gc')
 
 /**
- * Measures requests for backup rows through the main process and its database thread, compared with the same statements
- * on SQLite in one thread.
+ * Compares two ways to write and read backup rows: through the client's main process and database thread, or directly
+ * with SQLite in one thread.
  */
 export async function bench(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-database-'))

@@ -98,8 +98,8 @@ async function atRest({ shell }: TestShell): Promise<void> {
     log: console,
   })
   const plugin = new NodeResourcePlugin({
-    // The monitor measures the load at most once a second, and otherwise repeats the last values. So this function also
-    // measures the load, to count the full cost each time.
+    // The monitor measures the load at most once a second, but the samples here follow faster. So this function
+    // measures the load for each sample.
     readMetrics: async () => {
       await Promise.all([shell.readLoad(), shell.readProcesses()])
       return (await monitor.getSysInfoAsync()).appMetrics

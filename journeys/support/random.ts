@@ -28,8 +28,8 @@ export function evidenceFolder(): string {
   afterEach(({ task }) => {
     hasFailed ||= task.result?.state === 'fail'
   })
-  // The `afterAll` hook that was added first runs last. Tests call `evidenceFolder` before they add other hooks, so
-  // everything that writes into the folder has ended by now.
+  // This hook must run last, when nothing writes into the folder any more. `afterAll` hooks run in reverse order, so
+  // tests call `evidenceFolder` first.
   afterAll(() => {
     if (!hasFailed) return rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
     const kept = join(tmpdir(), `kept-${SEED}-${basename(folder)}`)

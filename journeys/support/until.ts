@@ -6,8 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises'
  */
 export const PATIENCE_MS = 60_000
 /**
- * Each call of `look` uses up at most this much of the waiting time. A longer call means that the whole machine was
- * stuck, and a test must not fail because of that.
+ * One call of `look` counts as at most this much waiting time. A longer call means that the machine was stuck, and must
+ * not make the test fail.
  */
 const LONGEST_LOOK_MS = 5000
 

@@ -13,8 +13,8 @@ const MEASURE_MS = 1000
  */
 const LEAST_SHARE = 0.04
 /**
- * Several sites may flood the browser at once. So the client ends every site that spends at least this fraction of the
- * busiest site's time on messages.
+ * Several sites may flood the browser at once. With 0.5, the client ends the busiest site and all sites that are at
+ * least half as busy.
  */
 const LEAST_PART_OF_BUSIEST = 0.5
 /**
@@ -23,8 +23,8 @@ const LEAST_PART_OF_BUSIEST = 0.5
  */
 const RECOVERY_MS = 60_000
 /**
- * No site is ended if the browser is busy for less than this share of the time. Then something else keeps the browser
- * from answering, such as a slow disk.
+ * A flooded browser is busy for at least this share of the time. If it is less busy, something else delays its answers,
+ * such as a slow disk.
  */
 const LEAST_SHARE_OF_BROWSER = 0.25
 /** The thread by which a page's process sends messages to the browser. */

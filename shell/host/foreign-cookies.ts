@@ -50,10 +50,7 @@ async function siteOf(url: string): Promise<string> {
   return getPublicSuffix(hostname, { allowSpecialUseDomain: true, ignoreError: true }) ?? hostname
 }
 
-/**
- * Signs the user in to the operator's own pages in a window that shows a website. The cookies of an earlier user are
- * removed first.
- */
+/** Signs the user in to the operator's pages in a web view. The cookies of an earlier user are deleted first. */
 export function signInForeign(
   browser: Browser,
   mark: string,

@@ -173,8 +173,8 @@ export class OpenedWindow {
     const { browser, isSeen, desktop: screen, handlers } = this.parts
     const { targetId, desktopId } = this
     const isWanted = () => browser.spareWindows.length < MOST_SPARE_WINDOWS
-    // To be reused later, a window must disappear at once and then be minimised. Only a `shaped` window can disappear
-    // at once. Window managers such as i3 can't minimise windows.
+    // Only `shaped` windows are kept for reuse, since others can't disappear at once. Under i3 and sway, no window is
+    // kept, since windows can't be minimised there.
     const desktop = isSeen || screen?.laysTiles || !isWanted() ? null : await this.found
     if (!desktop) return false
     await desktop.shape([])

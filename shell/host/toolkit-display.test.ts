@@ -38,10 +38,10 @@ beforeAll(() => {
 })
 
 it.each([
-  { found: 'no secret', cookie: '' },
-  { found: 'a wrong secret', cookie: 'sixteen others!!' },
+  { found: 'no secret for it', cookie: '' },
+  { found: 'a wrong secret for it', cookie: 'sixteen others!!' },
 ])(
-  'sends the right secret to the display even if GTK sends $found, and hides the setting for title buttons from GTK',
+  'connects GTK to the display even if GTK has $found, and hides the setting for title buttons from GTK',
   async ({ cookie }) => {
     const folder = await mkdtemp(join(tmpdir(), 'display-'))
     const file = join(folder, 'authority')

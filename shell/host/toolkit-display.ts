@@ -36,8 +36,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
   const nothing = { arguments: [], close }
   if (!number) return nothing // the display is on another machine
   try {
-    // GTK first tries a socket that has this name but no file. Any user of this machine could create that socket, and
-    // GTK would load the programs that this user names. So the client takes the name, and GTK uses the file.
+    // GTK tries the abstract socket of this name before the socket file. Another user could create the abstract socket,
+    // and make GTK load harmful code. So the client reserves it.
     const name = { path: `\0${SOCKETS}${ownNumber}` }
     reserved = new BoundSocket(name as object) // the types of Node.js don't have `path` yet
     await once(server.listen(`${SOCKETS}${ownNumber}`), 'listening')
@@ -51,8 +51,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // GTK reads only "--display", so it uses the client's own display. The rest of the browser reads both options and
-  // follows the last one, so it uses the user's display.
+  // GTK reads only "--display", so it uses the client's own display. The rest of the browser follows the last argument,
+  // "-display", so it uses the user's display.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 
@@ -67,8 +67,8 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   })
   let before = Buffer.alloc(0)
   display.on('data', (chunk: Buffer) => {
-    // Changes the last letter of `SETTING`, so that GTK doesn't find the setting for title buttons. GTK may already
-    // have received the earlier letters.
+    // Changes the setting's name, so that GTK doesn't find the setting. Only the last letter is changed, since GTK may
+    // already have the others.
     const all = Buffer.concat([before, chunk])
     const at = all.indexOf(SETTING)
     if (at !== -1) chunk[at + SETTING.length - 1 - before.length] = 0x5f

@@ -212,8 +212,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     this.expectPage()
     await this.findPlace()
     const browser = await this.pageParts.browser()
-    // A spare window is hidden and has an empty shape. So it can only be used where a new window would begin like that,
-    // too.
+    // Spare windows are hidden and have an empty shape. So only a `shaped` window that begins hidden can use one.
     const spare = this.isVisible() || this.showsEdge ? undefined : browser.spareWindows.pop()
     await OpenedWindow.open({
       browser,

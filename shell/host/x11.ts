@@ -42,8 +42,8 @@ export interface Desktop {
   /** True for window managers such as i3 and sway. They lay windows side by side, and can't minimise them. */
   readonly laysTiles: boolean
   /**
-   * Finds a window by its id. Without an id, pass a function that sets the title of the window's page, or restores the
-   * old title if it gets null. `scale` is the number of the display's pixels in one CSS pixel.
+   * Finds a window by its id. If the id is unknown, pass a function that sets the page's title. With null, it must
+   * restore the old title. `scale` is the number of display pixels per CSS pixel.
    */
   find(
     window: number | ((title: string | null) => Promise<unknown>),
@@ -51,8 +51,8 @@ export interface Desktop {
   ): Promise<DesktopWindow | null>
   /**
    * Call this before the browser opens a window, and always call the returned function afterwards. That function
-   * resolves with the window's id, or with null if the id is unknown. If `isSeen` is false, the window stays hidden
-   * until `DesktopWindow.shape` shows it.
+   * resolves with the window's id, if known. With `isSeen` false, the window stays hidden until `DesktopWindow.shape`
+   * is called.
    */
   opening(browserPid: number, isSeen: boolean): Promise<() => Promise<number | null>>
   /** Remembers which window has the keyboard focus now. The returned function gives the focus back to that window. */

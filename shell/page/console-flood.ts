@@ -12,11 +12,11 @@ const PATIENCE_MS = 1000
 const LEAST_LINES_PER_MS = 2
 
 /**
- * Detects a site that writes lines into its console so fast that all windows of the client would hang. Call the
+ * Detects a site that writes so many lines into its console that all windows of the client would hang. Call the
  * returned function for each line. It returns true when the site must be stopped.
  *
- * `askBrowser` must send the browser any small request. The browser answers it only after it has passed on all waiting
- * lines, so a late answer means too many lines.
+ * `askBrowser` sends the browser any small request. The browser passes on all waiting lines before it answers, so a
+ * late answer means too many lines.
  */
 export function watchForFlood(askBrowser: () => Promise<unknown>): () => boolean {
   let lines = 0

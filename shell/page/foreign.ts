@@ -106,8 +106,8 @@ view.on('exit', ({ reason }) => {
 retry.addEventListener('click', () => {
   problem.hidden = true
   waiting.hidden = false
-  // Another site may have chosen this address. If we opened it again, the browser would send the user's login there, as
-  // if the user had chosen the address. Reloading doesn't cause that.
+  // The page is reloaded, not opened again. Another site may have chosen its address, and opening it would send the
+  // user's login there.
   if (view.element.isConnected) view.reload()
   else location.reload()
 })
@@ -119,8 +119,8 @@ retry.addEventListener('click', () => {
 const origins = new Set<string>()
 view.on('loadcommit', ({ url }) => {
   const { origin } = new URL(url)
-  // A page without an address of its own has the origin "null". This isn't added: such a page was made by another page,
-  // and `origins` already contains the origin of that one.
+  // The origin "null" belongs to a page that another page has made. `origins` already contains the origin of the other
+  // page.
   if (origin !== 'null') origins.add(origin)
 })
 const isClicked = () => performance.now() - lastClick < CLICK_MS

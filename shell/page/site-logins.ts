@@ -27,8 +27,7 @@ export class SiteLogins {
 
   take(event: any): void {
     const { isProxy, realm } = event.response.auth
-    // The login is for the user's proxy, not for a site. The browser may show its own dialog here, since no site can
-    // block the client with it.
+    // The user's proxy wants this login, not a site. So the browser can safely show its own dialog.
     if (isProxy) return
     const { url, type } = event.request
     const { host } = new URL(url)

@@ -32,8 +32,8 @@ function isOpen(path: string, { uid, gid, mode }: Stats, isTarget: boolean): boo
 }
 
 /**
- * Returns whether other users can change a folder that is writable for its group: as members of the group, or through
- * an access control list (ACL).
+ * Returns whether other users can change a folder that is writable for its group. They may be members of the group, or
+ * be named in an access control list (ACL).
  */
 function letsOthersWrite(path: string, gid: number): boolean {
   const [bits = ''] = (spawnSync('ls', ['-ld', path], { encoding: 'utf8' }).stdout ?? '').split(' ')

@@ -23,8 +23,8 @@ export function readOptions<const Config extends ParseArgsConfig>(
 }
 
 /**
- * If the user can put a failure right, prints one sentence about it. Any other failure is our own fault, and is printed
- * with its stack.
+ * Prints one sentence about an error if the user can fix the cause, such as a full disk. Other errors are printed with
+ * their stack.
  */
 export function reportTrouble(dataDir: string): void {
   process.on('uncaughtException', error => {

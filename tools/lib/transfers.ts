@@ -31,10 +31,7 @@ export function cookiesOf({ cookies }: Caller, driveUrl: string): Cookie[] {
   })
 }
 
-/**
- * Signs this user in as if a phone had scanned the code for the login. The cloud's control port stands in for the
- * phone.
- */
+/** Signs this user in without a phone. The cloud's control port confirms the QR code of the login instead. */
 export async function signIn(dataDir: string, uid: string): Promise<Session> {
   const { override, certificate, control, cipherKey } = readEnvironment(dataDir)
   const jorv = openSecurityComponent(cipherKey).encrypt({ number: 0, plain: 'command-line' }).cipher_b64

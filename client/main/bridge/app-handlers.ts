@@ -32,8 +32,7 @@ export const appHandlers = ({ shell, applicationManager, windowManager, dbManage
       log.log('app.logout')
       await applicationManager.triggerLogout()
       events.emit('signed-out')
-      // Begin to close the databases before the windows. Once the windows are closed, the next user may have signed in,
-      // and their databases would be closed instead.
+      // Begin to close the databases before the windows. Later, this call could close the databases of the next user.
       const closed = dbManager.startOrStopDB({ isLogout: true })
       await windowManager.closeAllChildWin()
       await closed

@@ -22,7 +22,7 @@ function storesWith(preference: UserPreference) {
   }
 }
 
-it('does not become the program for magnet links if the user switches this on and at once off again', async () => {
+it('does not become the program for magnet links if the user switches the setting on and immediately off', async () => {
   setLocalEnvironment({ enableRegistry: true })
   const taken = new Set<string>()
   let follow = (_next: UserPreference, _before: UserPreference) => {}
@@ -103,7 +103,7 @@ it.each([
   expect(changes).toEqual(isLost ? [true] : [])
 })
 
-it('adds the client to the list of drives after the first sign-in, and resets the setting if the system refuses a change', async () => {
+it('adds the client to the list of drives after the first sign-in, and turns off the switch for this list if the system refuses', async () => {
   const stores = storesWith(defaultSettingGlobal)
   let isShown = false
   let isLocked = false

@@ -14,7 +14,7 @@ function start(...argv: string[]) {
   return { sent, service: new RegistryService(['client', ...argv], { broadcast } as never) }
 }
 
-it('links from the desktop wait for the signed-in user and the main window, and arrive once and in order', () => {
+it('keeps links from the desktop until a user has signed in and the main window is ready, then sends each once, in order', () => {
   const { sent, service } = start(...link('a').slice(1))
   service.parseArgvAndBroadcast(parseArgv(link('b')))
   service.parseArgvAndBroadcast(parseArgv(['client', '--action=upload']))

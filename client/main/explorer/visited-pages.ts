@@ -36,8 +36,8 @@ export class VisitedPages {
     let pages = this.list()
     if (instead) {
       const passed = pages.find(({ id }) => id === instead)
-      // Another page has redirected the browser to this one, which now takes its place in the list. If the user has
-      // already deleted the other page, don't add this one.
+      // The browser was redirected from a page that the user has already deleted from the history. Don't add the new
+      // page either.
       if (!passed) return ''
       if (passed.url === url) return passed.id
       const count = passed.count - 1

@@ -153,8 +153,8 @@ export class ServerWorker extends Emitter<ServerWorkerEvents> {
   }
 
   /**
-   * If the helper has sent nothing for some time, asks the windows to send a report about its start. Otherwise nobody
-   * would learn of a helper that hangs before its first message.
+   * After a few seconds, asks the windows to report how the helper's start went. This happens even if the helper hangs
+   * and sends nothing.
    */
   private armReport(): void {
     clearTimeout(this.reportTimer)

@@ -22,8 +22,8 @@ export class NivoltLinkCache {
   }
 
   /**
-   * With a link from a QR code, the client sends its analytics to another host for a limited time. Takes this link from
-   * `argv`, or else the stored one.
+   * A link from a QR code can direct analytics to another host for a limited time. Uses the link in `argv`, or else the
+   * stored link.
    */
   init(argv: readonly string[]): void {
     this.parse(argv)

@@ -5,8 +5,8 @@ import { MediaError, MediaServer } from './media-server.ts'
 const FILM = Buffer.from(Array.from({ length: 100_000 }, (_, at) => at % 251))
 
 /**
- * `answers` lists how the drive answers one request after the other. The last answer is repeated. A number means that
- * the connection breaks after this many bytes.
+ * Each request gets the next of these `answers`, and the last one repeats. A number is how many bytes arrive before the
+ * connection breaks.
  */
 function drive(...answers: (number | 'whole' | 'refused' | 'expired' | 'broken')[]) {
   const asked: string[] = []

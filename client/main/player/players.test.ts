@@ -77,7 +77,7 @@ afterEach(() => {
   later()
 })
 
-it('the next film uses the open window, a double click counts once, and a song closes the film', async () => {
+it('ignores the second click of a double click, plays the next film in the same window, and closes this window when a song starts', async () => {
   const { players, video, audio } = setup()
   expect(await players.handleOpenVideo({ fid: 'a' })).toMatch(/^\d+$/)
   expect(await players.handleOpenVideo({ fid: 'b' })).toBe('')

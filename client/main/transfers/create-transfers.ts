@@ -8,10 +8,7 @@ import { asUserId } from '../stores/user-id.ts'
 import { type LoginStatus, readLoginStatus } from '../windows/login-status.ts'
 import { TransferEngineHost } from './engine-host.ts'
 
-/**
- * `main` is still incomplete when this function runs. So it is passed as a function, which is called when a page first
- * needs the transfers.
- */
+/** Don't call `main` right away: the object that it returns is still being created. */
 export function createTransfers(main: () => Main): TransferEngineHost {
   return new TransferEngineHost({
     log,

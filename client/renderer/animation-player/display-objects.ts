@@ -115,10 +115,7 @@ for (const name of ['position', 'scale', 'rotation', 'orientation', 'pivot'] as 
 let pass = 0
 let isUnderWay = false
 
-/**
- * Updates an object only once in each pass. A layer that others follow is updated before them, and must not be updated
- * again when its own turn comes.
- */
+/** Updates an object only once in each pass. Another object that moves with it may already have updated it. */
 function containerUpdateTransform(this: Container): void {
   if (isUnderWay) {
     if (this._pass !== pass) update(this)

@@ -90,8 +90,8 @@ export class LayerElement extends Container {
   }
 
   /**
-   * Whether the layer is first drawn into a separate picture. Otherwise, the parts of a half transparent layer would
-   * show through one another, and `matte` couldn't hide areas of the layer.
+   * Whether the layer is first drawn into a separate picture. `matte` needs this. Half transparent layers need it too:
+   * their parts must not show through one another.
    */
   override isPutTogether(): boolean {
     if (this.is3D) return false

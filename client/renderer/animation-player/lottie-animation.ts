@@ -128,8 +128,8 @@ export class LottieAnimation extends Timeline {
     return this.find(selector)[0] ?? null
   }
   /**
-   * Returns all layers with this name, or in this group (".a"), outer layers first. For an id ("#a"), returns one layer
-   * at most.
+   * Returns all layers that match `selector` (a name, "#id" or ".group"), outer layers first. An id matches at most
+   * one.
    */
   querySelectorAll(selector: string): BaseLottieLayer[] {
     const found = this.find(selector)

@@ -49,11 +49,12 @@ const encrypt = (record: object) =>
   bridge.invoke('kravo.encryption', { plainStr: JSON.stringify(record) }) as Promise<string>
 
 /**
- * Claims the storage space that each user gets once for signing in. If the answer is lost, the request is sent once
- * more, and returns the same award. Later calls return no award. `exp` is the user's group in an A/B test.
+ * Claims the storage space that each user gets once for signing in. If no answer arrives, the request is sent once
+ * more, and returns the same award.
  */
 export async function takeLoginAward(claim: {
   readonly kps: string
+  /** The user's group in an A/B test. */
   readonly exp?: string
 }): Promise<{ take_result?: boolean; distribute_detail?: readonly GrantedSpace[] }> {
   const params = { ...claim, tm: String(Date.now()) }

@@ -151,10 +151,7 @@ export function getSeriesTagFiles({
 interface RecordPage {
   /** The files that the caller didn't know yet. */
   readonly files: readonly DriveFile[]
-  /**
-   * The number of all files in the record, which is one entry in the list of recent files. It is only right if `known`
-   * contains all files that were loaded before.
-   */
+  /** The number of all files in the record, if `known` contains all files that were loaded before. */
   readonly total: number
 }
 

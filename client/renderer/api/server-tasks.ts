@@ -37,7 +37,7 @@ interface PollOptions {
 
 /**
  * Resolves with the service's last answer when a task has succeeded or failed. If the user is signed out first, the
- * promise never settles: the task continues, and the window will close.
+ * promise never settles. The task hasn't failed then, and the window will close.
  */
 export async function pollAsyncTask(
   taskId: string,

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 
 /**
- * How long the window counts as watched after the last sign of the user, who may be reading a list without touching
+ * How long the window counts as watched after the user's last input. The user may still be reading without touching
  * anything.
  */
 const REST_MS = 30_000

@@ -19,7 +19,7 @@ export const realNameBus = new Emitter<{
 
 /**
  * Call this when the service has refused a request because the user has no phone number yet. The main window then asks
- * for the number, and can create a refused backup afterwards.
+ * for the number. If a new backup was refused, the window creates it afterwards.
  */
 export function handleNeedRealName(url: string, body: any): void {
   if (!url.split('?')[0]!.endsWith('/backup/setting')) {

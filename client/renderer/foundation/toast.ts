@@ -32,10 +32,7 @@ export const toast: Toast = {
   loading: text => shown.loading?.(text) ?? (() => {}),
 }
 
-/**
- * From now on, `kit` shows the messages of the page. The returned function restores what showed them before: at first,
- * the console.
- */
+/** From now on, `kit` shows the messages of the page. The returned function undoes this. */
 export function bindToast(kit: ToastKit): () => void {
   const before = shown
   shown = kit

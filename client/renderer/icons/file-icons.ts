@@ -18,8 +18,7 @@ export interface FileIconOptions {
   ignoreThumbnail?: boolean
   riskType?: number
   /**
-   * True if other users will see the icon. Files with a medium risk then have no thumbnail. Files with a high risk
-   * never have one.
+   * True if other users will see the icon. Files that the service has marked as a medium risk then have no thumbnail.
    */
   isShare?: boolean
   isFolder?: boolean

@@ -8,8 +8,8 @@ export interface DialogProps {
 }
 
 /**
- * Registers a dialog of the main window, and returns the function that opens it. Prompts and other windows open the
- * dialog by its `name`. Pass a rarely used dialog as `later(() => import(…))`.
+ * Registers a dialog of the main window, and returns the function that opens it. The store can also open the dialog by
+ * its `name`. Pass a rarely used dialog as `later(() => import(…))`.
  *
  *     export const openMoveTo = defineDialog('move_to', MoveToModal)
  *     openMoveTo({ files })

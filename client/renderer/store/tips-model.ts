@@ -156,8 +156,8 @@ export const tipsModel = defineModel({
       },
 
       /**
-       * Puts a label beside folders such as "来自：分享" if their content has changed. If not, a bubble may explain the
-       * folder. Call this whenever a list has loaded.
+       * Marks folders into which the service puts files, if something new has arrived there. Otherwise, a bubble may
+       * explain the folder. Call this whenever a list has loaded.
        */
       async updateTips(list: readonly DriveFile[]): Promise<void> {
         const { file_tips } = store.getState().tips

@@ -19,8 +19,8 @@ interface FileNameRule {
 }
 
 /**
- * Says which files in a folder of a chat program are backed up. `relativeDirPathRegList` contains one pattern for each
- * folder name in the path below the backed-up folder.
+ * Selects files of a chat program for the backup. `relativeDirPathRegList` is the path from the backed-up folder to
+ * these files, with one pattern for each folder name.
  */
 export interface FolderRule {
   readonly relativeDirPathRegList: readonly string[]

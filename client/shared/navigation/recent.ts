@@ -42,8 +42,8 @@ export function getActionText(action: string): string | undefined {
 }
 
 /**
- * Maps the service's name for the source of a file to the device name that users see. "VEMLO_ANDROID" is the app
- * "VEMLO" on Android.
+ * Names of devices, as users see them. The service's own names can also contain the app, such as "VEMLO" in
+ * "VEMLO_ANDROID".
  */
 const FILE_SOURCE_DEVICE_NAMES: Readonly<Record<string, string>> = {
   ANDROID: 'Android',

@@ -70,10 +70,7 @@ export interface RequestAttempt {
 
 let observer: ((attempt: RequestAttempt) => void) | undefined
 
-/**
- * From now on, `listener` is called each time this page or thread has sent a request, also for repeated requests. It
- * must be quick, since the caller gets the reply only afterwards.
- */
+/** Passes each reply or failure to `listener` before the sender of the request gets it. So `listener` must be quick. */
 export function observeRequests(listener: (attempt: RequestAttempt) => void): void {
   observer = listener
 }

@@ -68,8 +68,8 @@ class PerfMarkStore {
   }
 
   /**
-   * Returns when a step of the client's start took place. If several processes have reported this step, the first
-   * report counts. Within this report, the last time counts.
+   * Finds the time of a step in the client's start. If several processes have reported this step, the first report
+   * counts.
    */
   findEntry(name: string): PerfMark | undefined {
     for (const [, marks] of this.entries) {

@@ -21,8 +21,8 @@ interface DynamicSamplingConfig {
 interface SamplingOptions {
   readonly http: HttpPort
   /**
-   * The reporter's version, since some sampling rates are only for certain versions. In the main process the version is
-   * "", so only rates for all versions apply there.
+   * Some sampling rates are only for certain versions of the reporter. They don't apply to the main process, whose
+   * version is "".
    */
   readonly version: string
   readonly bid: string

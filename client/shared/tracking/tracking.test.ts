@@ -229,8 +229,7 @@ describe('sending monitoring records', () => {
     third.start({ http, runtime: 'page', deviceId: 'device', storage })
     expect(await send(third)).toEqual([100])
 
-    // After the clock is set back by a day, the sampling rates would be valid for a day too long. So they must no
-    // longer count.
+    // Setting the clock back makes the sampling rates invalid. Otherwise they would stay valid for a day too long.
     vi.setSystemTime(Date.now() - 86_400_000)
     expect(await send(third)).toEqual([2, 100])
 

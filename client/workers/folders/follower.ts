@@ -42,8 +42,8 @@ const UNWATCHED_SCAN_MS = 600_000
  */
 const SCAN_MS = 3_600_000
 /**
- * At most this often, the client checks when each file was last changed. This check finds changes that the system
- * doesn't report, such as changes through mapped memory.
+ * The shortest time between two checks for changes that the system doesn't report, such as changes through mapped
+ * memory.
  */
 const TIMES_CHECK_MS = 60_000
 /** The client may spend at most this part of one processor's time on reading the change times of files. */
@@ -84,11 +84,8 @@ interface Ancestor {
 }
 
 /**
- * Reports every file of one folder, then every change.
- *
- * `scan` goes through the folder in short steps, and watches each folder in it. The watchers call `touch`, which collects
- * the changes, and `readTouched` then reads the changed files. At regular intervals, `look` checks whether the folder
- * itself still exists, and whether another scan is due.
+ * Reports every file of one folder, then every change. Scans the folder again now and then, since the system doesn't
+ * report all changes.
  */
 export class Follower {
   private readonly root: string
@@ -131,7 +128,9 @@ export class Follower {
   /** Paths of changed files that are still to be read. */
   private readonly touched = new Set<string>()
   private touchTimer: ReturnType<typeof setTimeout> | undefined
-  /** The number of changes since they were last read. After too many, it stays high until the folder is scanned again. */
+  /**
+   * The number of changes since they were last read. After too many, it stays high until the folder is scanned again.
+   */
   private recentChanges = 0
   private calmTimer: ReturnType<typeof setTimeout> | undefined
   private lookTimer: ReturnType<typeof setTimeout> | undefined
@@ -233,8 +232,8 @@ export class Follower {
   private findRoot(): Stats | undefined {
     const state = folderState(this.root)
     if (!state) return undefined
-    // If the folder above the watched folder is on another disk, a disk is mounted at the watched folder. Unlike
-    // `dirname`, "/.." also works if the path is a link.
+    // A disk is mounted here if the folder above is on another disk. For a link, `dirname` would return the wrong
+    // folder.
     const above = folderState(`${this.root}/..`)
     const isMounted = above !== undefined && above.dev !== state.dev
     // When a disk is pulled out, an empty folder remains where it was mounted. This folder counts as missing.

@@ -66,7 +66,7 @@ export type FromFolders =
       readonly links: readonly string[]
     }
   /**
-   * The folder has disappeared, or has come back and will be scanned. `mounted` is true if a disk is mounted at this
-   * folder, or was before the folder disappeared.
+   * Reports whether the folder exists. `mounted` is true if a disk is mounted there, or was mounted there before the
+   * folder disappeared.
    */
   | { readonly op: 'root'; readonly id: number; readonly present: boolean; readonly mounted: boolean }

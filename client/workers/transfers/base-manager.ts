@@ -11,8 +11,8 @@ import { TransferSnapshots } from './transfer-snapshots.ts'
 import type { Choice, WorkAtHand } from './work-at-hand.ts'
 
 /**
- * A message to the page contains at most this many tasks. The page would have to fetch a larger message with a request,
- * which slow pictures may delay.
+ * A message to the page contains at most this many tasks. Larger messages are loaded like pictures, and may have to
+ * wait for them.
  */
 const MOST_IN_MESSAGE = 400
 /**
@@ -176,8 +176,8 @@ export abstract class BaseManager {
   }
 
   /**
-   * Returns the tasks with the given ids, or all tasks if no ids are given. Callers pass a `folder` only if its task no
-   * longer exists. Then there is nothing to return.
+   * Returns the tasks with the given ids, by default all tasks. If `folder` is given, its task no longer exists, so the
+   * result is empty.
    */
   private chosen({ folder, ids }: Choice): BaseTask[] {
     if (folder !== undefined) return []

@@ -260,10 +260,7 @@ export abstract class DirTask extends BaseTask {
     else this.setStatus(ETaskStatus.PAUSE)
   }
 
-  /**
-   * While the folder is being listed, at least this many children will still be added. Without this number, the
-   * progress would reach 100 % whenever all children added so far are finished.
-   */
+  /** Estimates how many children will still be added. Without them, the progress would reach 100 % too early. */
   protected countUnlisted(): number {
     return this.foundNum
   }

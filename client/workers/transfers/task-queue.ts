@@ -10,8 +10,8 @@ interface QueueLimits {
 }
 
 /**
- * The maximum total size of small files that are transferred in addition to the usual number of files. Their tasks
- * mostly wait for the service's answers.
+ * Some small files don't count as running tasks, since they mostly wait for the service. Together, these files may have
+ * at most this many bytes.
  */
 const SHORT = 1024 ** 2
 /**

@@ -17,8 +17,8 @@ const FILM = { width: 960, height: 540, framesPerSecond: 15 }
 const LOOK_SECONDS = 4
 
 /**
- * Paints the landscape of a recipe in the form "landscape:seed:light:season:width:height", or the first frame of a
- * film. The picture fits into a square of `side` pixels.
+ * Paints a sample photo, or the first frame of a sample film. The picture fits into a square of `side` pixels. The
+ * recipe of a photo has the form "landscape:seed:light:season:width:height".
  */
 export function paintRecipe(recipe: string, side = Infinity): Picture {
   const [kind, seed, light, season, ...size] = recipe.split(':')
@@ -55,8 +55,8 @@ async function photo(picture: Picture, size: number): Promise<Buffer> {
   for (let quality = 88; quality > 5; quality -= 12) {
     const jpeg = await encodePicture(picture, quality)
     const room = size - jpeg.length
-    // JPEG comments fill the file up to `size` bytes. A comment takes at least four bytes. If fewer are free, a lower
-    // picture quality makes room.
+    // JPEG comments fill the rest of the file. They need at least four bytes. If there is less room, the next round
+    // lowers the picture quality.
     if (room === 0 || room >= 4)
       return Buffer.concat([jpeg.subarray(0, 2), ...comments(room), jpeg.subarray(2)])
   }

@@ -94,7 +94,7 @@ describe.each(['http', 'https'] as const)('the client transfers large files over
     expect(new Set(bodies)).toEqual(new Set([createHash('sha1').update(BODY).digest('hex')]))
   })
 
-  it('sends a body whole or in pieces from a reused buffer, and reads a refusal that comes before the end of the body', async () => {
+  it('sends a body whole or in pieces, and reads an answer that comes before the whole body is sent', async () => {
     const buffer = Buffer.alloc(256 * 1024)
     async function* pieces() {
       for (let from = 0; from < BODY.length; from += buffer.length) {
@@ -157,7 +157,7 @@ it('trusts only the given certificate, and shows no query in its errors', async 
   await stranger.close()
 })
 
-it('sends a request again when the service has closed the kept connection', async () => {
+it('sends a request even if the service has closed the connection since the last request', async () => {
   const own = await startTestService({
     '/file': (_, response) => response.writeHead(200, { 'content-length': 2 }).end('ok'),
   })

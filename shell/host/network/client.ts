@@ -227,8 +227,8 @@ class Attempt {
   }
 
   /**
-   * Ends the request if the full answer takes longer than `timeout`. If this process itself was held up meanwhile, as
-   * on a busy machine, the service gets the same time once more.
+   * Ends the request if the full answer takes longer than `timeout`. If this process was blocked meanwhile, the service
+   * gets a second `timeout`.
    */
   private limit(timeout: number, isAgain = false): void {
     const due = performance.now() + timeout

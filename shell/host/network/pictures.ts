@@ -46,8 +46,8 @@ export class Pictures {
   constructor(options: PicturesOptions) {
     this.options = options
     this.limit = options.limit ?? CACHE_LIMIT
-    // The size of the pictures from earlier runs isn't known yet. With this value, the first new picture makes the
-    // client count all files, and delete old ones if needed.
+    // Pictures from earlier runs may already fill the cache. This start value makes the client check all files when it
+    // stores the first new picture.
     this.written = this.limit
   }
 

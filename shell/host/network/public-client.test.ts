@@ -45,7 +45,7 @@ it('refuses requests to this machine, even if they use another name or another f
   expect(service.asked).toEqual([])
 })
 
-it('even a client that is allowed to connect to this machine sends no cookies, and follows no redirects to other machines in the local network', async () => {
+it('if requests to this machine are allowed, they carry no cookies, and follow no redirects to other local machines', async () => {
   for (const from of [service.http('drive.cloud.test'), service.https('drive.cloud.test')]) {
     const { status, body } = await local.publicHttp.request({ url: `${from}/redirect?to=/echo` })
     expect(status).toBe(200)

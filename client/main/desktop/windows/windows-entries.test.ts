@@ -104,7 +104,7 @@ it('adds the client to the list of drives, and can remove it again', async () =>
   expect(registry.all).toEqual({})
 })
 
-it('offers a shortcut only if there is a desktop, and if no shortcut on it starts this client', async () => {
+it('offers a shortcut only if the user has a desktop folder without a shortcut to this client', async () => {
   const desktop = await mkdtemp(join(tmpdir(), 'desktop-'))
   onTestFinished(() => rm(desktop, { recursive: true }))
   const registry = new MemoryRegistry()

@@ -13,8 +13,8 @@ const run = promisify(execFile)
 const SERVICE = 'VemloUpdate'
 const PIPE = '\\\\.\\pipe\\vemlo\\update'
 /**
- * The accounts that may own the pipe of the update service, besides the user's: the system's own account and the
- * administrators. Their names differ from language to language, so these are their ids.
+ * The system and the administrators, who may own the update service's pipe. These are ids, because the names depend on
+ * the language of Windows.
  */
 const SYSTEM_ACCOUNTS = ['S-1-5-18', 'S-1-5-32-544']
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { findLibraries } from './libraries.ts'
 
-it('finds the libraries of the update service, and lists the folders that were searched for each missing one', async () => {
+it('finds the libraries of the update service, and lists the searched folders for each missing library', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'libraries-'))
   onTestFinished(() => rm(folder, { recursive: true }))
   const [services, system, other] = ['services', 'Windows-System32', 'games'].map(name => join(folder, name))

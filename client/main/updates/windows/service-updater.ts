@@ -12,9 +12,8 @@ const PATIENT_TRIES = 50
 const ELEVATED_TRIES = 200
 
 /**
- * Who looks for a new version. "asked": the update service. "alone": the updater program, since the service doesn't
- * work. "unreachable": nobody, since the running service doesn't answer. "failed": nobody, but the next try may
- * succeed. "broken": the client must look by itself.
+ * Who looks for a new version: the update service ("asked"), the updater program ("alone"), the client itself
+ * ("broken"), or nobody ("unreachable", "failed"). "unreachable" means that the service runs, but doesn't answer.
  */
 export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broken'
 

@@ -103,10 +103,7 @@ export class Wrap2DTo3D extends Sprite3D {
     return this.content.addChild(...children)
   }
 
-  /**
-   * Places the content as if there were no containers around it. The containers move, turn and scale the finished
-   * picture of the content instead.
-   */
+  /** The content ignores the transforms of the outer containers. These transforms apply to the finished picture. */
   override updateTransform(): void {
     super.updateTransform()
     const parent = this.content.enableTempParent()

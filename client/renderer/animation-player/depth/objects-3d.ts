@@ -16,8 +16,8 @@ export class Container3D extends Container {
 }
 
 /**
- * Computes where flat points appear on the screen, and writes these positions (x, y) to `seen`. `projected` receives
- * four numbers for each point: x, y, z, and the weight by which the renderer divides these three.
+ * Writes to `seen` where each point appears on the screen (x, y). `projected` receives x, y, z, and the weight by which
+ * the renderer divides them.
  */
 function project(
   { props: p }: Matrix4,

@@ -1,8 +1,6 @@
 import type { AssetData } from './lottie-data.ts'
 
-/**
- * Returns the address of a picture. The picture lies in the file itself, at an address of its own, or beside the file.
- */
+/** Returns the address of a picture. `prefix` is the folder of pictures that have no full address. */
 export function getPictureUrl({ e, u = '', p = '', up }: AssetData, prefix: string): string {
   if (e === 1) return p
   const path = up || u + p

@@ -16,8 +16,8 @@ export interface FlatMatrix {
 const IDENTITY = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]
 
 /**
- * A transform in space. The row (x, y, z, 1) multiplied by `props` gives (x, y, z, weight). On the screen, the point
- * appears at (x / weight, y / weight). Each new operation is applied after the earlier ones.
+ * A transform in space. The row (x, y, z, 1) times `props` gives (x, y, z, weight). On the screen, x and y are divided
+ * by the weight.
  */
 export class Matrix4 {
   readonly props = Float64Array.from(IDENTITY)
@@ -36,6 +36,7 @@ export class Matrix4 {
     return this
   }
 
+  /** Adds a transform, which is applied after the earlier ones. */
   transform(next: ArrayLike<number>): this {
     const { props } = this
     for (let row = 0; row < 16; row += 4) {
@@ -85,8 +86,8 @@ export class Matrix4 {
     return result
   }
 
-  // A 2D transform for flat objects that are attached to a 3D object. It can't draw distant parts smaller, so all parts
-  // get the scale at the origin of the 3D object.
+  // A 2D transform for flat objects that are attached to a 3D object. Distant parts don't get smaller: the scale at the
+  // 3D object's origin applies everywhere.
   get a(): number {
     return this.slope(0, this.tx)
   }

@@ -5,10 +5,7 @@ import type { PathData } from './lottie-data.ts'
  * the Bézier curves that meet at the vertex.
  */
 export const STRIDE = 6
-/**
- * The distance between the ends and the control points of a Bézier curve that looks like a quarter of a circle, divided
- * by the radius.
- */
+/** With radius 1, a Bézier curve looks like a quarter of a circle if each control point is this far from its end. */
 const ROUND = 0.5519
 
 /** A curve through some vertices. */
@@ -133,8 +130,8 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
     ],
   ]
   const vertices = ends.map(([place, curved], index) => {
-    // Each point joins a rounded corner to a straight side. Its control point for the side equals the point itself, so
-    // that the side stays straight.
+    // Each `place` joins a rounded corner to a straight line. The control point of the line is `place` itself, so that
+    // the line doesn't bend.
     const isAfterCorner = index % 2 === 0
     return isAfterCorner ? ([place, place, curved] as const) : ([place, curved, place] as const)
   })

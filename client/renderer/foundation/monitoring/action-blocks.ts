@@ -94,8 +94,8 @@ export class ActionBlocks {
       Object.assign(open, { times: open.times + 1, isRecording: true, place: this.getPlace() })
       return
     }
-    // At the end of the minute, report how often the user has scrolled or resized. If the page reacted too late, leave
-    // the report to `end`, which adds the delays.
+    // At the end of the minute, report how often the user has scrolled or resized. If there were delays, `end` reports
+    // them together with this number.
     const untilCount = Math.max(0, 59 - new Date().getSeconds()) * 1000
     const timer = setTimeout(() => {
       const block = this.blocks.get(type)

@@ -22,8 +22,8 @@ export interface MonitorPlugin {
 }
 
 /**
- * Wraps code that watches for errors, and catches its errors. Otherwise the code would notice its own error and cause
- * the next one.
+ * Wraps code that watches for errors. If this code fails itself, the failure is only logged. Otherwise the code would
+ * notice its own error, and fail again.
  */
 export function guarded<Args extends unknown[]>(work: (...args: Args) => void): (...args: Args) => void {
   return (...args) => {

@@ -17,10 +17,7 @@ interface OwnChange {
 
 interface KeptChange {
   readonly change: OwnChange
-  /**
-   * The number that the change gets when the service has made it. Later requests get higher numbers, so their answers
-   * already contain the change.
-   */
+  /** Answers to requests with a higher number contain the change. Infinite until the service has made the change. */
   knownSince: number
   metAnswers: boolean
 }
@@ -55,8 +52,8 @@ export class OwnChanges {
   }
 
   /**
-   * Applies the user's changes that the service's answer doesn't contain yet. If `isOutdated` is true, the service has
-   * made one of these changes by now. Then request the list again.
+   * Applies the user's changes that the service's answer may not contain yet. `isOutdated` is true if the service has
+   * made such a change since the request. Then request the list again.
    */
   overlay<Answer extends { readonly rows: readonly DriveFile[]; readonly total: number }>(
     list: ListPlace,

@@ -191,7 +191,7 @@ it('selects newly loaded pictures of a day only if all earlier pictures of that 
   }
 })
 
-it('ignores answers in the old order after the user has sorted the list, and keeps the order if sorting fails', async () => {
+it('ignores pages in the old order after sorting, and keeps the present order if the next sorting fails', async () => {
   const { file } = store.dispatch
   await open('a')
   const release = hold('_page=2')

@@ -80,7 +80,7 @@ const reply = {
   metadata: { _page: 1, _total: 250 },
 } as unknown as FolderReply
 
-it('at the start, shows the stored rows of the root folder only if the same user opens that folder', () => {
+it('shows the stored rows of the root folder at the start, but not in other lists or to other users', () => {
   saveRootList(reply)
   for (const hash of ['#/list/all', '#/list/all/', '', '#/']) {
     openAt(hash)

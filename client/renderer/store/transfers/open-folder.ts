@@ -37,8 +37,8 @@ export class OpenFolder<Tab = TransferTab> {
   }
 
   /**
-   * The id of the folder on screen. If the open folder has no tasks for the selected tab, the tab shows its whole list
-   * instead, and this is undefined.
+   * The id of the folder on screen. Undefined if the open folder has no tasks for the selected tab, since the tab then
+   * shows its whole list.
    */
   get shownId(): string | undefined {
     return this.place.getShown()?.id

@@ -36,8 +36,8 @@ declare global {
 const FIRST_PAUSE_MS = 5000
 const LONGEST_PAUSE_MS = 300_000
 /**
- * The longest wait for further details of the user at the start. After that, the window shows the name, the membership
- * and the transfers without them.
+ * The longest wait for further details of the user at the start. After that, the window shows the user's name,
+ * membership and transfers without these details.
  */
 const DETAILS_MS = 3000
 

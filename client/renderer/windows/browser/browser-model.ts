@@ -63,7 +63,7 @@ export const browserModel = defineModel({
           closeIfDone() {
             const { tabs, selected } = getState().browser
             // Closing the only tab would also close the window, which may show a message about the download. So keep
-            // the tab, but take away its focus: otherwise the window's shortcuts wouldn't work.
+            // the tab. Its empty page must not have the focus, or the window's shortcuts wouldn't work.
             if (tabs.length === 1 && !first.window) return siteTabs.get(id)?.element.blur()
             const opener = tabs.find(tab => tab.id === first.opener)
             if (opener && selected === id) browser.select(opener.id)

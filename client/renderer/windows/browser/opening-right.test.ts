@@ -4,7 +4,7 @@ import { OpeningRight } from './opening-right.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('lets a site open one window for each click, and lets only one request at a time wait for the next click', async () => {
+it('lets a site open one window for each click, and refuses a window while another waits for a click', async () => {
   const right = new OpeningRight(true)
   expect(await right.take()).toBe('own')
   const first = right.take()

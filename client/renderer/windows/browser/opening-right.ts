@@ -10,10 +10,7 @@ const PATIENCE_MS = 1000
  */
 export class OpeningRight {
   private left: 'own' | 'clicked' | undefined
-  /**
-   * Opens the window that waits for a click. Only one window may wait at a time, since each waiting window takes up a
-   * process.
-   */
+  /** Ends the wait of a request to open a window. Only one request may wait, since each one takes up a process. */
   private wake: (() => void) | undefined
 
   /**
@@ -30,8 +27,8 @@ export class OpeningRight {
   }
 
   /**
-   * Decides whether the site may open a window or link. Returns "clicked" if a click allows it, "own" if no click is
-   * needed, and otherwise undefined. The option `clicked` makes a click necessary.
+   * Returns "clicked" if a click allows the site to open a window or link, and "own" if the site may open it by itself.
+   * If the parameter `clicked` is true, a click is necessary.
    */
   async take({ clicked = false } = {}): Promise<'own' | 'clicked' | undefined> {
     const isEnough = () => this.left === 'clicked' || (this.left === 'own' && !clicked)

@@ -40,8 +40,8 @@ export interface Capability {
   /** The models that keep this capability's data. They are added to the window's store. */
   readonly models?: ModelTable
   /**
-   * Steps that run when users sign in or out, for parts of the window that have no model, such as the video player. The
-   * first key is the part's name, the second key is the step's name.
+   * Steps that run when users sign in or out, for parts of the window that have no model. `videoPlayer: { close }` adds
+   * the step "videoPlayer.close".
    */
   readonly steps?: Readonly<Record<string, Readonly<Record<string, (payload?: any) => unknown>>>>
   /**

@@ -103,8 +103,8 @@ export async function deleteBackupSetting(
   }
   const first = await ask(remotePath)
   if (first[0] || !isThere(first[1])) return first
-  // The service still lists the folder. It may have stored the path with "'" in place of "&#39;", so the client tries
-  // again with "'".
+  // The service hasn't deleted the folder. Perhaps it has stored the path with a plain apostrophe, so try that path,
+  // too.
   const second = remotePath.includes('&#39;') ? await ask(remotePath.replaceAll('&#39;', "'")) : first
   if (second[0] || !isThere(second[1])) return second
   return [new BizError({ message: `备份目录删除失败 fid:${fid} | path:${remotePath}` })]

@@ -166,8 +166,7 @@ export class BackupFileTask extends UploadFileTask {
     if (DISK_CODES.includes(code)) return undefined
     if (error.code === EUploadErrorCode.NO_MORE_SPACE) return 'space'
     if (error.code === SESSION_OVER) return 'network'
-    // A status of 500 or more usually means that the whole service has a fault. But if the service accepts other files,
-    // this file is the cause, so its refusals are counted.
+    // The service may be down. But if it accepts other files, this file is the cause, so the client counts the refusal.
     if (error.status >= 500) return this.owner.isServiceWell ? this.refused('network') : 'network'
     if (error.code === FOLDER_UNKNOWN) return this.refused('forgotten')
     if (error.code === TASK_UNKNOWN || error.code === ORIGIN_GONE) return this.refused('afresh')

@@ -63,8 +63,8 @@ export class FileLedger {
   }
 
   /**
-   * `dirFid` is the id of this backup's folder in the drive. Files that were uploaded to another folder don't count as
-   * uploaded, since that folder has been deleted.
+   * `dirFid` is the id of the backup's folder in the drive. Files in an earlier, deleted folder no longer count as
+   * uploaded.
    */
   async load(pid: string, dirFid: string): Promise<void> {
     const [done, begun] = await Promise.all([
@@ -197,8 +197,8 @@ export class FileLedger {
   forgetBegun(key: string): boolean {
     const { op, initFinish, interrupted, createTime } = this.begun.get(key) ?? {}
     const isOld = createTime && Date.now() - createTime > REMEMBERED_MS
-    // A deleted file may come back with new content, but its old size and time. The service can't see the difference.
-    // The old upload's record makes the client upload the file anyway.
+    // A deleted file may come back with new content, but the same size and time. Without this record, the client might
+    // not upload the file.
     if (!isOld && (op === 'touch' || initFinish || interrupted)) return false
     return this.begun.delete(key)
   }
@@ -297,8 +297,8 @@ export class FileLedger {
 }
 
 /**
- * Whether a file with the same size and modification time may have new content. A change makes `ctimeMs` later. Another
- * file at the same path may have an earlier `ctimeMs`.
+ * Whether the file may have new content, although its size and modification time are the same. A different `ctimeMs` or
+ * inode number shows this.
  */
 export function wasTouched(
   known: Pick<KnownFile, 'ctimeMs' | 'isVague' | 'ino'> | undefined,

@@ -35,8 +35,7 @@ export function folderSetting(
   const fileTypes = setting.fileTypes ?? backupFileTypeConfig.getDefault(type)
   const rules = folderRules(type, fileTypes, ownFolders)
   return {
-    // Folders that the user has chosen have no switch, and the switch for office documents is in the office program. So
-    // both always count as switched on here.
+    // The client has no switch for chosen folders or office documents, so these backups are always on.
     enable: type === 'specify' || type === 'office' || enable,
     extFilter: rules.extFilter,
     rules: { ...rules, leftOut: clientFilters },

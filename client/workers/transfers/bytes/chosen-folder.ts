@@ -45,8 +45,8 @@ export interface ChosenFolder extends FileIdentity {
 }
 
 /**
- * Reads what identifies the folder at present. `mountPoint` is where its disk was when the user chose the folder.
- * Throws if the folder is missing, or is on another disk now.
+ * Finds the folder that the user chose for downloads. Throws if the folder is missing, or if its disk is no longer
+ * mounted at `mountPoint`.
  */
 export async function findChosenFolder(
   bytes: ByteThreads,

@@ -244,8 +244,8 @@ export class DownloadStarter {
       return { fileSize, version: '' }
     }
     if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
-    // A proxy may have sent this error, so ask the server again with a new link. If server and drive report different
-    // file sizes, a new download would fail, too.
+    // The error may come from a proxy, so try a new link. If the file's size is still wrong, downloading again would
+    // fail, too.
     this.url = ''
     const remote = await this.probe()
     if (remote.fileSize !== (this.statedSize ?? remote.fileSize)) return undefined

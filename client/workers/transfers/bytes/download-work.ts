@@ -35,8 +35,8 @@ const NO_LINKS: readonly unknown[] = ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'
 const MAX_PATH_BYTES = 4095
 
 /**
- * A finished download may have the name "a.txt", "a(1).txt" and so on. Other files may have been deleted, so the search
- * skips up to this many missing names in a row.
+ * The search for a finished download tries "a.txt", "a(1).txt" and so on. It ends when more than this many files in a
+ * row are missing.
  */
 const MOST_GAPS = 10
 
@@ -117,8 +117,8 @@ async function fetchIntoFolder(
     return from < fileSize ? receive(file, paths, order, work) : { received: 0, fileSize, version }
   })
   if (secondName) return { ...state, path: secondName }
-  // The microseconds of the modification time mark the file with its task. A client that was killed before it stored
-  // the file's name finds the file by this mark.
+  // The file's modification time contains a number for its task. If the client is killed now, its next start finds the
+  // file by this number.
   setTime(tempPath, Math.floor(Date.now() / 1000) + (port.isSimple ? 0 : (mark + 0.5) / 1e6))
   return { ...state, path: finalPath ? null : await moveByLink(port, order) }
 }
@@ -347,8 +347,8 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /**
- * Creates the temporary file of a download. If `needed` isn't 0, a file with this many bytes has been lost. This
- * function then throws, and the download starts again.
+ * Creates the temporary file of a download. Throws if the file should already contain bytes, so that the download
+ * starts again.
  */
 async function create(port: FilePort, order: Place, needed: number): Promise<PortFile> {
   if (needed > 0) throw lost(order.tempPath)

@@ -70,8 +70,8 @@ export class HashCache {
   }
 
   /**
-   * Returns a header from which the storage continues the SHA-1 of the file, or "" for the first part. Waits until
-   * `getHashInfo` has hashed the file up to this part.
+   * Returns a header with the SHA-1 state before this part, or "" for the first part. Waits until `getHashInfo` has
+   * hashed the file that far.
    */
   async getHashCtx(partNumber: number): Promise<string> {
     if (partNumber <= 1) return ''
@@ -130,10 +130,7 @@ export class HashCache {
     return waiting.promise
   }
 
-  /**
-   * Computes the intermediate result of the SHA-1 at the start of the part `partNumber`. Begins at the nearest earlier
-   * part whose intermediate result is known, and hashes the file from there.
-   */
+  /** Computes the SHA-1 state before a part. Starts from the nearest earlier part whose state is known. */
   private async fill(partNumber: number): Promise<string> {
     let nearest = 1
     for (const [partNum, { sha1H }] of this.states) {

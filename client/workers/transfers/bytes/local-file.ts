@@ -233,8 +233,8 @@ export function isSameFile(now: FileState, known: FileState): boolean {
 type ChangeTime = Pick<LocalFile, 'ctimeMs'>
 
 /**
- * Whether the change time differs. If it does, the content may have changed, even if size and modification time are the
- * same.
+ * Whether the file may have new content, although its size and `mtimeMs` are the same. A different `ctimeMs` shows
+ * this.
  */
 export function wasTouched({ ctimeMs: now }: ChangeTime, { ctimeMs: known }: ChangeTime): boolean {
   return Boolean(now && known) && Math.abs(now! - known!) > LARGEST_TIME_GAP_MS

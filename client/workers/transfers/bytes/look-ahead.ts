@@ -1,6 +1,6 @@
 /**
- * Processes the items in order, at most `limit` at the same time. `worker` may prepare its item early, but must wait
- * for the promise `gate` before the work itself. After a failure, no further item starts.
+ * Processes up to `limit` items at once, and already prepares the next ones. So `worker` prepares its item, waits for
+ * `gate`, then does the work.
  */
 export async function runWithLookAhead<T>(
   items: readonly T[],

@@ -188,8 +188,8 @@ export interface DownloadHooks {
   /** Reports the bytes since the last call, for speeds and traffic. Called at most every 50 ms. */
   onBytes(bytes: number): void
   /**
-   * Reports the identity of the temporary file. Resolves when the identity is stored. If the client is killed after it
-   * has renamed the file, it can still recognise the file.
+   * Stores the identity of the temporary file, then resolves. If the client is killed later, its next start recognises
+   * the renamed file by this identity.
    */
   onTempFile(file: FileIdentity): Promise<void>
   /**
@@ -207,10 +207,7 @@ export interface DownloadHooks {
 interface DownloadProgress {
   /** How much of the file is complete without a gap, from 0 to 1. */
   readonly progress: number
-  /**
-   * How much of the file has arrived in addition to `progress`, from 0 to 1. Later parts may be complete before earlier
-   * ones.
-   */
+  /** The share of the file that has arrived, but isn't included in `progress`, from 0 to 1. */
   readonly weakProgress: number
   readonly checkpoint: DownloadCheckpoint
   readonly restarted?: boolean

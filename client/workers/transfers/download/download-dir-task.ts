@@ -117,7 +117,7 @@ export class DownloadDirTask extends DirTask {
       if (signal.aborted) return
       if (batch.length === 0) {
         if (hasFiles) return
-        // None of the files can be downloaded. If the task didn't fail, it would disappear without a message. The next
+        // No file can be downloaded. The task fails, since it would otherwise disappear without a message. The next
         // attempt lists the folder again.
         this.isListed = false
         throw new BizError({ tips: '没有可下载文件', level: EErrorLevel.Level1 })

@@ -34,7 +34,7 @@ it('never gives a file the name of a folder beside it, even after a restart', ()
 })
 
 it.runIf(process.platform === 'linux')(
-  'finds out whether the disk ignores upper and lower case, and leaves no file',
+  'finds out whether the disk ignores upper and lower case, and deletes its test file',
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'case-'))
     const probe = join(folder, '.probe')

@@ -10,7 +10,7 @@ const disk: Disk = {
   readFolder: async (path, _, within) => (await Array.fromAsync(readFolder(path, within))).flat(),
 }
 
-it('leaves out a folder that was replaced by a link after it was found, but still creates its parent folder', async () => {
+it('does not follow a link that has replaced a folder, but still creates the parent folder', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'walk-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   mkdirSync(join(folder, 'up/2026'), { recursive: true })

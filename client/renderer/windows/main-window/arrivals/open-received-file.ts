@@ -4,8 +4,8 @@ import { openCloudDir } from '../../../store/lists/cloud-location.ts'
 import { isFolder } from '../../../store/lists/file-rules.ts'
 
 /**
- * Opens a received folder in the drive, and any other file in its viewer. Both ask the service first, since the file
- * may have been deleted after it arrived.
+ * Opens a received folder in the drive, and any other file in its viewer. If the file has been deleted meanwhile, shows
+ * a message instead.
  */
 export async function openReceivedFile(
   record: DriveFile,

@@ -38,7 +38,8 @@ export function ReceivingFileModal({
   const [first] = receivingFile
   const isSingle = fileCount === 1
   /**
-   * The list of files at the time when the user opened one. The image viewer covers this dialog until new files arrive.
+   * The files that the dialog showed when the user opened one of them. Until new files arrive, the dialog stays behind
+   * the image viewer.
    */
   const [seen, setSeen] = useState<readonly ReceivedFileEntry[]>()
 

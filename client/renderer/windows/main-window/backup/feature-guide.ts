@@ -35,8 +35,8 @@ const HOUR = 3_600_000
 const PAGES = ['/list/all', '/transport/upload', '/backup']
 
 /**
- * Returns the settings for guides that the service has chosen for this user. Without any, only users who have no backup
- * get a guide.
+ * Returns the service's settings for guides that fit this user. If no settings fit, only users without a backup get
+ * guides.
  */
 function pickBackupGuideConfig(state: RootState): GuideConfig | undefined {
   const { abResUserMapData, userInfo, localDisksInfo } = state.user

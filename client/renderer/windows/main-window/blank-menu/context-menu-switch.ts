@@ -15,15 +15,15 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // A part of the list, such as a row, has already handled this click, so the menu stays closed. The list itself
-    // calls this function last, without `isSkipNext`.
+    // A part of the list, such as a row, has already handled this click, so the menu stays closed. The last call for
+    // each click comes from the list itself, without `isSkipNext`.
     if (!isSkipNext) skipNext = false
     return
   }
   if (isSkipNext) {
     skipNext = true
-    // If the click was outside of all lists, no list resets `skipNext`. This timer then does so, right after the click.
-    // Otherwise the next right click on a list would open no menu.
+    // After a click outside of all lists, no list resets `skipNext`. So reset `skipNext` here. Otherwise the next right
+    // click on a list would open no menu.
     setTimeout(() => {
       skipNext = false
     })

@@ -28,10 +28,7 @@ export function newVersionFor(config: ClientVersionConfig, system: string): NewV
 
 export const isOlder = (one: string, other: string) => one.localeCompare(other, 'en', { numeric: true }) < 0
 
-/**
- * Whether there is no need to download this version. Either a restart installs it, or it was installed before and
- * failed to start.
- */
+/** True if the client has already downloaded this version, or if this version has failed to start. */
 export const isSettled = (updater: UpdaterStatus, version: string) =>
   [versionAtHand(updater), updater.refusedVersion].some(known => known && !isOlder(known, version))
 

@@ -17,8 +17,8 @@ let lastSent = ''
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /**
- * Sends the running transfers to the floating ball, and to the small window with the list of transfers that belongs to
- * it. Their pages are `../../floating-ball/` and `../../floating-list/`.
+ * Sends the running transfers to two small windows: the floating ball (`../../floating-ball/`), and the list that opens
+ * beside the ball (`../../floating-list/`).
  */
 export const floatingBall: Capability = {
   steps: {

@@ -59,7 +59,7 @@ it('guides for new users wait for the update prompt, and other prompts wait for 
   expect(opened.slice(2)).toEqual(['share_list', 'add_shortcut'])
 })
 
-it('dialogs wait for the guides for new users only if such guides exist', async () => {
+it('if there are no guides for new users, other prompts do not wait for them', async () => {
   for (const name of ['newpeoplleend', 'version_update', 'share_list']) ask(name)
   await wait()
   expect(opened).toEqual(['version_update', 'share_list'])

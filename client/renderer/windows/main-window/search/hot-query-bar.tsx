@@ -18,8 +18,8 @@ const SCENE = 'clouddrive_frame'
 const GUIDE = 'smBookmarkGuide'
 
 /**
- * Looks like a search field. A click on it opens the search panel. It shows popular queries one after the other, or the
- * searched text while the results of a search are open.
+ * A button that looks like a search field and opens the search panel. The button shows popular queries one after the
+ * other or, above search results, the searched text.
  */
 export function HotQueryBar() {
   const { pathname, search } = useLocation()

@@ -8,7 +8,7 @@ import { isFinished, pollAsyncTask, SingleWrites, type TaskReply } from '../../.
 import { DEFAULT_AVATAR } from '../../../icons/pictures.ts'
 import { readPage } from '../../../store/lists/list-pages.ts'
 
-/** A share of files, with the fields for the list of the user's own shares and for the page of an opened share. */
+/** A share of files: one of the user's own shares, or a share that the user has opened. */
 export interface ShareTask extends ShareRecord {
   readonly share_id: string
   /** Has the same value as `share_id`. */

@@ -108,14 +108,11 @@ export const shareModel = defineModel({
     const { share, modal } = store.dispatch
     const state = () => store.getState().share
     let seen = ''
-    /**
-     * The hash of a copied text, while the client asks the service for the files to which the link in this text leads.
-     * Otherwise empty.
-     */
+    /** The hash of the copied text whose link the client is checking now. Empty if there is none. */
     let asked = ''
     /**
-     * `link` is the number of the latest request for a copied link, and `view` that of the latest request for a folder.
-     * Answers to earlier requests are ignored.
+     * The numbers of the latest requests: `link` for copied links, `view` for folders. Answers to earlier requests are
+     * ignored.
      */
     let link = 0
     let view = 0

@@ -12,8 +12,8 @@ interface CapacityView {
   readonly state: 'error' | 'warning' | 'medium' | ''
   readonly text: string
   /**
-   * For analytics: how full the drive is, from 1 (much free space) to 3 (nearly full). `clickLevel` and `exposedLevel`
-   * differ only if exactly 60% is used.
+   * For analytics: how full the drive is, from 1 (much free space) to 3 (nearly full). At exactly 60%, the level is 1
+   * for clicks on the bar, but 2 when the bar appears.
    */
   readonly clickLevel: 1 | 2 | 3
   readonly exposedLevel: 1 | 2 | 3

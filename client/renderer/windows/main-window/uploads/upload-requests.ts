@@ -12,8 +12,8 @@ const GATHER_MS = 200
 let gathered: UploadRequest | undefined
 let isGathering = false
 /**
- * Requests from the desktop and other windows that wait until the dialog has closed. Without this they would get lost,
- * and the user wouldn't notice.
+ * While the upload dialog is open, requests from the desktop and from other windows wait here. Otherwise they would get
+ * lost, and the user wouldn't notice.
  */
 const waiting: UploadRequest[] = []
 

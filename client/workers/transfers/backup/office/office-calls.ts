@@ -18,8 +18,8 @@ import { reportOfficeFileTask, reportOfficeRestore } from './office-reports.ts'
 
 interface OfficeSurroundings {
   /**
-   * Returns the task that backs up office documents. If the user has switched this backup off, there is no task, and
-   * only `isWanted` creates a new one.
+   * Finds or creates the backup of office documents. If the user has switched it off, it is created only if `isWanted`
+   * is true.
    */
   open(isWanted: boolean): Promise<OfficeDirTask | undefined>
   readonly realtimeState: number

@@ -10,10 +10,7 @@ interface CheckBoxProps {
   readonly onTick?: () => void
 }
 
-/**
- * Keeps a click on a check box from moving the keyboard focus there. If the user is editing a name, the text field must
- * still lose the focus, since that ends the editing.
- */
+/** A clicked check box doesn't get the keyboard focus. But a text field loses it, which ends the editing of a name. */
 function keepFocus(event: MouseEvent): void {
   event.preventDefault()
   const { activeElement } = document

@@ -45,7 +45,7 @@ const PASSCODE_LETTERS = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvw
 function randomCode(): string {
   let code = ''
   while (code.length < 4) {
-    // Six bits give a number from 0 to 63. Numbers without a letter are skipped, so that all letters are equally
+    // Six bits give a position from 0 to 63. Skip positions after the last letter, so that all letters are equally
     // likely.
     const [byte = 0] = crypto.getRandomValues(new Uint8Array(1))
     code += PASSCODE_LETTERS[byte & 63] ?? ''

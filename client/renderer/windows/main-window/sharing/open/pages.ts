@@ -11,8 +11,8 @@ export function filesOf(pages: Pages): DriveFile[] {
 }
 
 /**
- * Whether all selected files are loaded. If the whole folder is selected, this is certain only for a single page: files
- * can move to other pages while the client loads them.
+ * Whether all selected files are loaded. False for a whole folder with several pages: if files move to other pages
+ * during the loading, the client can miss them.
  */
 export function isComplete({ isAll, marked }: Choice, pages: Pages, lastPage: number): boolean {
   if (isAll) return lastPage <= 1

@@ -96,8 +96,8 @@ export function createActions(kind: TransferKind): PanelActions {
       void model.pause()
     },
     removeAll() {
-      // Remember now which tab and folder are open. If the folder's last file finishes while the user is asked to
-      // confirm, the client leaves the folder, and would then remove other tasks.
+      // Remember the open tab and folder before the user confirms. The folder closes when its last file has finished.
+      // Without the folder's id, all tasks of the tab would be removed.
       const { activeTab: from, detailTask } = state()
       void askAndRemove(() => {
         reportAll('click_alldelete')
