@@ -22,6 +22,16 @@ it('gives folders different names if the disk ignores upper and lower case', () 
   expect(places(false)).toEqual(['Photos', 'photos/x', 'photos'])
 })
 
+it('replaces characters in names that USB sticks refuse', () => {
+  const nameBoth = (ignoresCase: boolean) => {
+    const folders = new LocalFolders(ignoresCase)
+    const place = folders.find('top/2027: plans')
+    return [place, folders.nameFile(place, 'why?.txt')]
+  }
+  expect(nameBoth(true)).toEqual(['2027： plans', 'why？.txt'])
+  expect(nameBoth(false)).toEqual(['2027: plans', 'why?.txt'])
+})
+
 it('never gives a file the name of a folder beside it, even after a restart', () => {
   const folders = new LocalFolders(true)
   const later = new LocalFolders(true)

@@ -9,9 +9,11 @@ const MOST_BYTES = 250
 
 /**
  * Converts a name in the drive, which can have 250 characters of three bytes each, into a name that this disk accepts.
+ * Disks that ignore upper and lower case, such as USB sticks, also refuse the characters that Windows refuses.
  */
-export function toLocalName(name: string): string {
-  const clean = sanitizeFileName(name.replace(TURNING_MARKS, '_'))
+export function toLocalName(name: string, ignoresCase = false): string {
+  const usual = sanitizeFileName(name.replace(TURNING_MARKS, '_'))
+  const clean = ignoresCase ? sanitizeFileName(usual, true) : usual
   if (Buffer.byteLength(clean) <= MOST_BYTES) return clean
   const extension = Buffer.byteLength(extname(clean)) <= 32 ? extname(clean) : ''
   const room = MOST_BYTES - Buffer.byteLength(extension)
@@ -49,7 +51,7 @@ export class LocalFolders {
     let place = ''
     if (end >= 0) {
       const parent = this.find(listed.slice(0, end))
-      const name = toLocalName(listed.slice(end + 1))
+      const name = toLocalName(listed.slice(end + 1), this.ignoresCase)
       place = join(parent, takeFreeName(name, this.namesIn(parent), { ignoresCase: this.ignoresCase }))
     }
     this.places.set(listed, place)
@@ -64,9 +66,13 @@ export class LocalFolders {
     }
   }
 
-  /** Returns a free name for a file on this disk. If a folder has the name, or will get it, the file gets a number. */
-  nameFile(place: string, name: string): string {
+  /**
+   * Returns a free name on this disk for a file of the drive. If a folder has the name, or will get it, the file gets a
+   * number.
+   */
+  nameFile(place: string, listed: string): string {
     const folders = this.taken.get(place)
+    const name = toLocalName(listed, this.ignoresCase)
     const { name: stem, ext } = parse(name)
     let free = name
     for (let number = 1; folders?.has(this.toKey(free)); number++) free = `${stem}(${number})${ext}`
