@@ -26,10 +26,10 @@ it('replaces characters in names that USB sticks refuse', () => {
   const nameBoth = (ignoresCase: boolean) => {
     const folders = new LocalFolders(ignoresCase)
     const place = folders.find('top/2027: plans')
-    return [place, folders.nameFile(place, 'why?.txt')]
+    return [place, folders.nameFile(place, 'why?.txt'), folders.nameFile(place, 'Top 10 *')]
   }
-  expect(nameBoth(true)).toEqual(['2027： plans', 'why？.txt'])
-  expect(nameBoth(false)).toEqual(['2027: plans', 'why?.txt'])
+  expect(nameBoth(true)).toEqual(['2027： plans', 'why？.txt', 'Top 10'])
+  expect(nameBoth(false)).toEqual(['2027: plans', 'why?.txt', 'Top 10 *'])
 })
 
 it('never gives a file the name of a folder beside it, even after a restart', () => {

@@ -9,11 +9,12 @@ const MOST_BYTES = 250
 
 /**
  * Converts a name in the drive, which can have 250 characters of three bytes each, into a name that this disk accepts.
- * Disks that ignore upper and lower case, such as USB sticks, also refuse the characters that Windows refuses.
+ * Disks that ignore upper and lower case, such as USB sticks, also refuse the characters that Windows refuses, and
+ * blanks at the end.
  */
 export function toLocalName(name: string, ignoresCase = false): string {
   const usual = sanitizeFileName(name.replace(TURNING_MARKS, '_'))
-  const clean = ignoresCase ? sanitizeFileName(usual, true) : usual
+  const clean = ignoresCase ? sanitizeFileName(usual, true).replace(/[. ]+$/, '') : usual
   if (Buffer.byteLength(clean) <= MOST_BYTES) return clean
   const extension = Buffer.byteLength(extname(clean)) <= 32 ? extname(clean) : ''
   const room = MOST_BYTES - Buffer.byteLength(extension)
