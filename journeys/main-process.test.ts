@@ -178,7 +178,8 @@ it('keeps the backup records of two users separate', async () => {
 
 it('the client can quit while it writes many records, and loses none', async () => {
   const main = await running.page(MAIN)
-  await main.evaluate(() => client.bridge.invoke('biz.getAppInfo')) // when this call is answered, all earlier ones are done
+  // The answer to this call shows that the main process has received all earlier calls of this page.
+  await main.evaluate(() => client.bridge.invoke('biz.getAppInfo'))
   const writing = addRows(main, 'late', 50_000).catch(() => 'page gone')
   await until('the write request to arrive', () =>
     main.evaluate(() => client.bridge.invoke('biz.getAppInfo')),

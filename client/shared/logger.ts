@@ -8,7 +8,7 @@ export interface Logger {
   error(...args: unknown[]): void
 }
 
-// These parts of the client log too much. Their lines appear only if the page's address contains the part's name.
+// These parts of the client log too much. Their lines appear only if the page's address lists them: "?debug=tracker".
 const QUIET_SCOPES = ['replenish', 'pryx-utils', 'Toast', 'tracker']
 
 const lastLineAt = new Map<string, number>()

@@ -9,8 +9,8 @@ const KEPT_MS = 600_000
 const GAP_MS = 500
 
 /**
- * Errors that the user can solve: a missing password, a wrong password, a full drive. Clients ask the user only if the
- * request for the task's state returns the same error.
+ * Errors that the user can solve: a missing password, a wrong password, a full drive. If a failed task can be
+ * retried, the request for its state fails with the same error.
  */
 const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 
@@ -92,7 +92,7 @@ export class Tasks {
 
   /**
    * Returns the answer for the client. If `work` is asynchronous, the answer doesn't wait for it, and only the task's
-   * state shows errors. `wish` is the data for another attempt.
+   * state shows errors. `wish` is stored for `onRetry` and `onRestart`.
    */
   start(uid: string, kind: string, work: Work, wish?: object): DriveReply {
     const id = newId()

@@ -11,7 +11,10 @@ export interface AskParts {
   readonly windows: Windows
   readonly system: Pick<System, 'openExternal'>
   pressAccelerator(accelerator: string): void
-  /** Signs the user in to the cloud drive within one web view. If `knowsUser` is false, signs the user out there. */
+  /**
+   * Signs the user in to the cloud drive, in the web view `mark` and in all views with the same partition. If
+   * `knowsUser` is false, signs the user out there.
+   */
   signInForeign(mark: string, knowsUser: boolean): Promise<void>
   /** Called before a page shows a foreign site for the first time. */
   guardAgainstSites(bridge: Bridge): void

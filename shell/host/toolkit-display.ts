@@ -51,8 +51,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // GTK reads only "--display", so it uses the client's own display. The rest of the browser follows the last argument,
-  // "-display", so it uses the user's display.
+  // GTK reads only "--display", so it uses the client's own display. For the rest of the browser, "-display" means the
+  // same, and the later argument counts. So "-display" comes last and contains the user's display.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 

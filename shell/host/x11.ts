@@ -51,8 +51,8 @@ export interface Desktop {
   ): Promise<DesktopWindow | null>
   /**
    * Call this before the browser opens a window, and always call the returned function afterwards. That function
-   * resolves with the window's id, if known. With `isSeen` false, the window stays hidden until `DesktopWindow.shape`
-   * is called.
+   * resolves with the window's id, or with null if the id is unknown. With `isSeen` false, the window stays hidden
+   * until `DesktopWindow.shape` gets a box.
    */
   opening(browserPid: number, isSeen: boolean): Promise<() => Promise<number | null>>
   /** Remembers which window has the keyboard focus now. The returned function gives the focus back to that window. */

@@ -23,8 +23,8 @@ export function readOptions<const Config extends ParseArgsConfig>(
 }
 
 /**
- * Prints one sentence about an error if the user can fix the cause, such as a full disk. Other errors are printed with
- * their stack.
+ * From now on, an uncaught error ends the program. If the user can fix the cause, such as a full disk, one sentence is
+ * printed. Other errors are printed with their stack.
  */
 export function reportTrouble(dataDir: string): void {
   process.on('uncaughtException', error => {

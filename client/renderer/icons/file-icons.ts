@@ -17,9 +17,7 @@ export interface FileIconRecord extends FileKindRecord {
 export interface FileIconOptions {
   ignoreThumbnail?: boolean
   riskType?: number
-  /**
-   * True if other users will see the icon. Files that the service has marked as a medium risk then have no thumbnail.
-   */
+  /** True for a file in a share. If the service has marked the file as a medium risk, it then has no thumbnail. */
   isShare?: boolean
   isFolder?: boolean
   isSharp?: boolean

@@ -19,8 +19,8 @@ interface FileNameRule {
 }
 
 /**
- * Selects files of a chat program for the backup. `relativeDirPathRegList` is the path from the backed-up folder to
- * these files, with one pattern for each folder name.
+ * Selects files of a chat program in one folder and its subfolders. `relativeDirPathRegList` is the path from the
+ * backed-up folder to this folder, with one pattern for each name.
  */
 export interface FolderRule {
   readonly relativeDirPathRegList: readonly string[]

@@ -107,8 +107,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     this.flashFinish = record['flashFinish'] ?? false
     this.initData = record['initData']
     this.finishTime = record['finishTime'] || 0
-    // Each task gets its own time, since lists are sorted by it. Files of a folder may share a time: there can be
-    // thousands of them.
+    // Each task gets its own time, since lists are sorted by it. Files of a folder may share a time: thousands of
+    // different times would reach into the future.
     this.createTime = record['createTime'] || (this.pid ? Date.now() : uniqueNow())
     this.updateTime = record['updateTime'] || 0
     this.costTime = record['costTime'] || 0

@@ -141,8 +141,8 @@ export class TaskDatabase {
   }
 
   /**
-   * Moves a file to another list. If `canWait` is true, the change is stored later, together with others. Small files
-   * are then transferred faster, but a crash can lose the change.
+   * Moves a file to another list. If `canWait` is true, the change is stored only with the next other change, or by
+   * `flush`. Small files are then transferred faster, but a crash can lose the change.
    */
   moveChild(record: StoredTask, list: ChildList, canWait = false): Promise<void> {
     const text = JSON.stringify(record)

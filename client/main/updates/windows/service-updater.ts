@@ -13,7 +13,8 @@ const ELEVATED_TRIES = 200
 
 /**
  * Who looks for a new version: the update service ("asked"), the updater program ("alone"), the client itself
- * ("broken"), or nobody ("unreachable", "failed"). "unreachable" means that the service runs, but doesn't answer.
+ * ("broken"), or nobody until the next check ("unreachable", "failed"). "unreachable" means that the service runs, but
+ * doesn't answer.
  */
 export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broken'
 

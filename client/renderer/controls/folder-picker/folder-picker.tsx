@@ -241,8 +241,8 @@ function FolderPicking({
             loadData={({ key }) => loadOpened(String(key))}
             onExpand={keys => setExpanded(keys.map(String))}
             onSelect={(_, { node }) => setSelected(String(node.key))}
-            // The arrow keys choose a folder. Before the folders are loaded, the tree contains only the root. The root
-            // must not replace the preselected folder.
+            // The arrow keys choose a folder. `key` is null when the tree loses the focus. Before the folders are
+            // loaded, the tree contains only the root. The root must not replace the preselected folder.
             onActiveChange={key => key !== null && isRootLoaded && setSelected(String(key))}
             onKeyDown={({ key, repeat }) => {
               if (key === 'Enter' && !repeat && !isAdding && !isConfirming) void confirm()

@@ -128,7 +128,7 @@ it('remembers the last thirty folders that were opened', () => {
   }
   vi.setSystemTime(2000)
   consumeRecentFolder('f0')
-  consumeRecentFolder('f30') // file "f1" is now the oldest in the list
+  consumeRecentFolder('f30') // removes folder "f1", which was opened longest ago
   const folders = [
     changed('f0', 2000),
     changed('f0', 2001),

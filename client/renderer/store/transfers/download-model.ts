@@ -41,8 +41,8 @@ interface CreateDownloads {
 }
 
 /**
- * Dialogs about the amount of data that the user may download at high speed. The storage remembers under `key` when the
- * dialog was last shown.
+ * Dialogs about the amount of data that the user may download at high speed. Under `key` and the user's id, the storage
+ * keeps the last period in which the dialog was shown.
  */
 const FLOW_NOTICES = {
   left: { name: 'notice_download_flow', key: 'notice:download:flowTag:' },

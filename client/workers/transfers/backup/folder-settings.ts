@@ -35,7 +35,7 @@ export function folderSetting(
   const fileTypes = setting.fileTypes ?? backupFileTypeConfig.getDefault(type)
   const rules = folderRules(type, fileTypes, ownFolders)
   return {
-    // The client has no switch for chosen folders or office documents, so these backups are always on.
+    // Backups of chosen folders and office documents have no switch. They are on until the user removes them.
     enable: type === 'specify' || type === 'office' || enable,
     extFilter: rules.extFilter,
     rules: { ...rules, leftOut: clientFilters },

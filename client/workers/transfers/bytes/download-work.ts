@@ -35,8 +35,8 @@ const NO_LINKS: readonly unknown[] = ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'
 const MAX_PATH_BYTES = 4095
 
 /**
- * The search for a finished download tries "a.txt", "a(1).txt" and so on. It ends when more than this many files in a
- * row are missing.
+ * The search for a finished download tries "a.txt", "a(1).txt" and so on. The user may have deleted some of these
+ * files, so the search ends only when more than this many in a row are missing.
  */
 const MOST_GAPS = 10
 

@@ -257,7 +257,10 @@ export class UploadFileTask extends FileTask {
     return { dirFid, formatType, reuse, write: this.write, signal, extra }
   }
 
-  /** Whether the upload must be announced before bytes can be sent: for the first time, or again after a failure. */
+  /**
+   * Whether the upload must be announced before bytes can be sent: for the first time, after a failure, or because the
+   * service's permission expires soon.
+   */
   private needsAnswer(): boolean {
     if (!this.initFinish || !this.initData) return true
     if (this.bigFile) return this.failTimes > MOST_FAILURES
