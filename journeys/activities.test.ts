@@ -67,7 +67,7 @@ it('shows promotions beside the lists, in one dialog after the start, and in a n
   expect(await main.evaluate(isOpen)).toBe(false)
 })
 
-it('a guide for new users has a button that opens the page set by the service', async () => {
+it('the button in a guide for new users opens the page that the service has chosen', async () => {
   const { main, cloud } = running
   const guide = { activity_key: 'uploadGuide', key: 'g1', title: '传文件', is_newpeople: '1' }
   promote(cloud, UID, {

@@ -70,7 +70,7 @@ it('finds layers by name, id and class: the bottom layer first, and nested layer
   expect(found).toEqual([['lower', 'upper', 'lamp'], ['upper', 'lamp'], ['upper'], [], null])
 })
 
-it('a page can replace pictures in an animation and attach an object to a layer, and is told about clicks on the layer and on the object', async () => {
+it('a page can replace pictures in an animation, add objects to it, and react to clicks', async () => {
   const image = (x: number) => ({ ty: 2, refId: 'a', cl: 'photo', ip: 0, op: 100, ks: { p: still([x, 0]) } })
   const data = file(
     [image(40), image(0), solid('#ff0000', 0, 60, { nm: 'button' })],

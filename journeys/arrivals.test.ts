@@ -86,7 +86,7 @@ it('announces files from the phone, opens them, and says when one was deleted', 
   await until('one more file', async () => (await count()) === before + 1)
 })
 
-it('offers to download the files of a link only once, even after a crash', async () => {
+it('asks only once whether to download the files of a link, even after a crash', async () => {
   const { id } = (await cloud.steer.post('/handovers', { uid: UID, fids: [fidOf('工作/简历.docx')] })).body
   const args = ['--headless', `vemloclouddrive://web_download?id=${id}`]
   await once(spawnClient({ dataDir: cloud.dataDir, args }), 'exit')

@@ -68,7 +68,7 @@ it('a user stays signed in to web sites, but the next user of the client is not 
   expect(visits).toEqual(['nobody'])
 })
 
-it('does not let a site open endless windows, or pass itself off as the client', async () => {
+it('does not let a site open endless windows, or pretend to be the client', async () => {
   const sites = await startSites(path => {
     if (path === '/favicon.ico') return undefined
     if (path !== '/evil') {
@@ -244,7 +244,7 @@ it("a site's question for a password appears only in the tab of this site, and r
   await browser.waitForSelector('.site-question h1::-p-text(c.localhost)')
 })
 
-it('shows an error if a download cannot be passed to another browser, and shows the title of a page that never finishes loading', async () => {
+it('shows an error if a download cannot be passed to another browser', async () => {
   const silent = createServer(() => {})
   await new Promise<void>(done => silent.listen(0, '127.0.0.1', done))
   onTestFinished(() => void silent.close().closeAllConnections())
@@ -302,6 +302,7 @@ it('shows an error if a download cannot be passed to another browser, and shows 
   await tabsAre(browser, ['reports', 'reports'], 1)
   await inSite(browser, 'document.querySelector("[download]").click()')
   await browser.waitForSelector('::-p-text(暂不支持下载网页生成的文件)')
+  // This page never finishes loading, but its tab still shows the title.
   await browse(running.main, `${sites.at('c')}/slow`)
   await tabsAre(browser, ['reports', 'reports', 'slow'], 2)
 })

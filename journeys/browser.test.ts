@@ -122,7 +122,7 @@ it('shows the dialogs of a site, and opens a window for links that the drive can
   expect((await tabsOf(browser)).address).toBe(`${sites.at('b')}/${TYPED}`)
 })
 
-it('says when a site cannot be reached, and shows it after a successful retry', async () => {
+it('shows an error if a site cannot be reached, and loads the site when the user tries again', async () => {
   await browse('nowhere.invalid')
   await browser.waitForSelector('.site-error ::-p-text(无法访问该网站)')
   expect((await tabsOf(browser)).address).toBe('http://nowhere.invalid/')
@@ -179,7 +179,7 @@ it('the reload button also fetches the style sheet of a page again, even if the 
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'false'], 2)
 })
 
-it('restores its tabs when its own page is reloaded', async () => {
+it('restores its tabs when the browser window itself is reloaded', async () => {
   await browser.locator('.browser-tab:nth-child(2) [role=tab]').click()
   // The page stores its tabs half a second after a change. Reload the page only after that.
   await browser.evaluate(() => new Promise(done => setTimeout(done, 700)))

@@ -31,7 +31,7 @@ const heal = () => running.cloud.steer.send('DELETE', '/faults')
 const hurt = (rule: FaultRule) => running.cloud.steer.post('/faults', { times: 0, ...rule })
 const retry = () => main.locator('.cashier-retry').click()
 
-it('parts of the payment dialog that cannot be loaded show a message, and appear when the network is back or the user tries again', async () => {
+it('if the products or the payment code cannot be loaded, the payment dialog shows an error and can try again', async () => {
   await hurt({ path: PRODUCTS, fault: { drop: 'before' } })
   await hurt({ path: ORDER, fault: { code: 33005 } })
   await cashier.open()
@@ -46,7 +46,7 @@ it('parts of the payment dialog that cannot be loaded show a message, and appear
   await cashier.scanned('连续包月')
 })
 
-it('a lost connection leaves the payment code on the screen, and an expired code is replaced afterwards', async () => {
+it('the payment code stays visible while the connection is lost, and is replaced if it expires later', async () => {
   const url = await cashier.scanned('连续包月')
   await hurt({ path: STATUS, fault: { drop: 'before' } })
   await main.waitForSelector('.kit-toast::-p-text(网络状况不佳，请稍后重试)')

@@ -143,7 +143,7 @@ it('the payment dialog reports only one page view to the monitoring, even when i
   await expect.poll(views).toHaveLength(1)
 })
 
-it('a user who closes the payment window and then pays on the phone is shown as a member when the main window gets the focus again', async () => {
+it('the main window shows the new membership even if the user closed the payment dialog before paying', async () => {
   await cashier.open()
   const url = await cashier.scanned('至臻会员 连续包月')
   await cashier.close()

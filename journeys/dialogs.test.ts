@@ -180,7 +180,7 @@ it.each([
   { keys: ['Enter'], answer: 0 },
   { keys: ['ArrowLeft', 'Enter'], answer: 1 },
   { keys: ['Escape'], answer: -1 },
-] as const)('$keys answers a message with $answer', async ({ keys, answer }) => {
+] as const)('a message dialog returns $answer after the keys $keys', async ({ keys, answer }) => {
   const asked = test.shell.dialogs.showMessage(
     { message: '确定要退出吗？', buttons: ['退出', '取消'] },
     window,

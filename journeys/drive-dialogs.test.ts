@@ -184,7 +184,7 @@ it('moves nothing when the folder picker is closed before its new folder has a n
   expect(await names()).toEqual(['留下.txt'])
 })
 
-it('a slow move does not close the folder picker of the next move', async () => {
+it('the folder picker for one file stays open when the move of another file ends', async () => {
   await openFolder(makeFolder('慢慢搬', ['早.txt', '晚.txt']))
   makeFolder('慢箱子', [])
   await fault('move', { held: true })
@@ -399,7 +399,7 @@ it('opens a folder in the list of saved files, and returns to the list', async (
   await until('the saved files', async () => (await names()).join() === saved.join())
 })
 
-it('opens one menu on a row, and another menu beside the rows', async () => {
+it('a right click opens the file menu on a row, and the list menu below the rows', async () => {
   const folder = makeFolder('空地', ['石.txt'])
   await openFolder(folder)
   const entries = () =>

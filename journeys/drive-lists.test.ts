@@ -337,7 +337,7 @@ describe('changing files in a list', () => {
     expect(await shown()).toContain('新的 & "好的"')
   })
 
-  it('asks for another name if the name of a new folder is taken, and creates only one folder even if the user clicks the button for new folders again', async () => {
+  it('asks for another name if the name of a new folder is taken, and creates no second folder', async () => {
     await main.locator('.new-folder-btn').click()
     await main.waitForSelector('.input-edit')
     await main.keyboard.type('盒子')
@@ -364,7 +364,7 @@ describe('changing files in a list', () => {
     expect(namesIn(folder)).toEqual(['另一个.txt', '新盒子', '旧的.txt', '盒子'].sort())
   })
 
-  it('keeps the row that is being renamed visible when new files appear, unless the user scrolls away', async () => {
+  it('the row that the user is renaming stays in view when new files appear, unless the user scrolls away', async () => {
     const arrive = async (count: number) => {
       await put(`${folder}/新来.txt`, { count })
       await main.evaluate(

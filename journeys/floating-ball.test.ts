@@ -64,7 +64,7 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     })
   }
 
-  it('the ball shows running transfers, and opens a list of them when the pointer rests on it, but the main window keeps the keyboard focus', async () => {
+  it('the ball shows running transfers, and opens a list of them without taking the keyboard focus', async () => {
     const { main, cloud } = running
     // The upload is slow enough to show a speed. Its last parts are held back until this test has checked the ball and
     // the list.

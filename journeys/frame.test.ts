@@ -127,7 +127,7 @@ it('the page does not scroll, and a window of the smallest height still shows th
   expect(overlap).toBe(false)
 })
 
-it('the list of categories can be folded, a click on an entry of the sidebar shows its page within 100 ms, and the back and forward buttons work', async () => {
+it('the side bar can hide its categories, opens pages within 100 ms, and follows the back and forward buttons', async () => {
   await page.click('.nav-shrinkage')
   await until('the folded list', async () => (await look('.nav-ul-list'))?.height === 0)
   await page.click('.nav-shrinkage')

@@ -206,7 +206,7 @@ it('the client can quit while a database query runs endlessly', async () => {
   expect(await readIds(again)).toHaveLength(50_002)
 })
 
-it('the running client does what a second start asks: show the window, save a link in the background, or upload a file', async () => {
+it('when the user starts the client a second time, the running client shows its window, saves a link or uploads a file', async () => {
   const main = await running.page(MAIN)
   const changes = () => heard(main, 'biz:mainVisibilityChange')
   const secondStart = async (...args: string[]) => {
@@ -228,7 +228,7 @@ it('the running client does what a second start asks: show the window, save a li
     .toContainEqual({ options: { action: 'upload' }, values })
 })
 
-it('windows and requests report the same browser version and sales channel', async () => {
+it('windows and requests have the same user agent, which names the browser version and the sales channel', async () => {
   const main = await running.page(MAIN)
   const echo = createServer((request, answer) => answer.end(request.headers['user-agent']))
   await once(echo.listen(0, '127.0.0.1'), 'listening')

@@ -73,7 +73,7 @@ it('the start and the sign-in are reported once each, although the login window 
   expect(await logs(135)).toHaveLength(1)
 })
 
-it('page views and clicks are reported with account, device and speed', async () => {
+it('page views and clicks are reported with the account, the device and the download speed limit', async () => {
   const [view] = await events('page_clouddrive_desktop')
   expect(view).toMatchObject({ vemloid: UID, login_status: '1', c_lt: 'pageview', stat_a: 'clouddrive' })
   expect(view!['limit_speed']).toBeTruthy()
@@ -141,7 +141,7 @@ it('pages that hang, stay empty or crash are reported', async () => {
   expect(end).toMatchObject({ w_url: SETTINGS, msg: expect.stringMatching(/crash|abnormal|killed/) })
 })
 
-it('the use of memory and processor is reported half a minute after the start, but a switch to battery power, a lost connection and an opened link are reported at once', async () => {
+it('the client reports battery power, lost connections, opened links, and the use of memory and processor', async () => {
   const { dataDir } = cloud
   // Sends the same message that the main process sends when the computer switches to battery power.
   await ask('sys.broadcast', { channel: 'device:monitor', payload: { status: 'on-battery' } })

@@ -63,7 +63,7 @@ it('a desktop notification about received files grows when more files arrive, an
   await expect.poll(corner).toEqual({ ...place, height: 298 })
 })
 
-it('while the notice about a finished download is open, notices about received files wait until it closes, and all others are dropped', async () => {
+it('while a notice about a download is open, notices about received files wait, and other notices are dropped', async () => {
   await notify({ type: 'downloadFinish', content: 'a.txt' })
   for (const notice of [received('a'), { type: 'uploadFinish' } as const, received('b')]) await notify(notice)
   const first = shown()

@@ -36,7 +36,7 @@ it('signs in the user whose name is clicked, and offers only what a phone can do
   expect(headings).toEqual(['Sign', 'SMS', 'Payments', 'Send'])
 })
 
-it('never sends its token to another program that uses the port after the cloud has ended', async () => {
+it('never sends its token to a program that took over the port of the stopped test cloud', async () => {
   await open('/')
   await page.waitForSelector('#pictures button')
   const { address, token } = cloud.control

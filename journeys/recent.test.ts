@@ -71,7 +71,7 @@ describe('the list of recent files', () => {
     expect((await rows()).slice(0, 2)).toEqual(['一.txt、二.txt等2个文件 PC查看', '路上.txt iPhone云收藏'])
   })
 
-  it('opens a list for an entry with several files, for a series, and for a frequently used folder', async () => {
+  it('lists the files of an entry, of a video series, and of a frequently used folder', async () => {
     await openRecent()
     await main.locator(row('等2个文件')).click()
     await main.locator(row('二.txt')).wait()

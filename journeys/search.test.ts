@@ -162,7 +162,7 @@ it('offers to search the web as soon as the service allows it, even while the pa
   await search.waitForSelector('#search-input[placeholder="搜索网盘文件"]')
 })
 
-it('a guide to the search closes when the user opens the search', async () => {
+it('the search guide closes when the user opens the search panel', async () => {
   await main.keyboard.press('Escape')
   await isClosed()
   await main.evaluate(() => {

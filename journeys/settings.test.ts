@@ -14,7 +14,7 @@ const row = (name: string) => `[aria-label="${name}"]`
 const preference = (main: Page) => main.evaluate(() => store.getState().preference)
 const openSettings = (main: Page) => main.locator('aria/设置[role="button"]').click()
 
-it('changed folders and switches apply at once in every window, and after a restart', async () => {
+it('changed settings apply at once in every window, and remain after a restart', async () => {
   const home = await mkdtemp(join(tmpdir(), 'settings-'))
   await mkdir(join(home, '下载'))
   const running = await startSignedIn()

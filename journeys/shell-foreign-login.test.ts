@@ -81,7 +81,7 @@ it.each([
     login: '__uid=42',
   },
 ])(
-  'sends the login to the service only if no other site has caused the request: $why',
+  'sends the login cookie to the service only if no other site is involved: $why',
   async ({ first, act, login }) => {
     // The test must not control this page with Puppeteer. While it does, windows that the page opens stay empty, so
     // they would never send the request that the test waits for.

@@ -13,7 +13,7 @@ function shownWindows(): string[] {
   }
 }
 
-it('a shaped window gets the pointer only inside its shape, even after a crash of the browser', async context => {
+it('a shaped window reacts to the mouse only inside its shape, even after a crash of the browser', async context => {
   await using _display = await startDisplay(1000, 700, context)
   await using test = await startShellForTest({ headless: false })
   const below = await test.open({ x: 100, y: 100, width: 600, height: 400 })
@@ -165,7 +165,7 @@ it('a closed window is reused for the next one, and keeps nothing from its last 
   expect(used.size).toBeLessThan(3)
 })
 
-it('a small window that closes never gets the keyboard, not even for a moment', async context => {
+it('a notice never takes the keyboard focus from another window, not even for a moment', async context => {
   await using _display = await startDisplay(1000, 700, context)
   await using test = await startShellForTest({ headless: false })
   const { page } = await test.open({ x: 0, y: 0, width: 400, height: 300 })

@@ -257,7 +257,7 @@ it('opens a foreign page in its own window', async () => {
   expect(window.isDestroyed()).toBe(true)
 })
 
-it('never sends the login to another program on this machine', async () => {
+it('never sends the login cookie to another program on this machine', async () => {
   await test.shell.network.cookies.set({ url: service, name: '__uid', value: '42' })
   const own = await test.shell.windows.openForeign(service)
   const ownFrame = await test.page(own)
@@ -368,7 +368,7 @@ it('the full-screen button of a film works at the first click', async () => {
   await window.destroy()
 })
 
-it('says when a foreign page was ended because it floods its console, and loads it when the user tries again', async () => {
+it('stops a web page that writes too much to its console, and lets the user load the page again', async () => {
   let isFirst = true
   const sites = await startSites(() => {
     const flood = 'setInterval(() => { for (let n = 0; n < 20_000; n++) console.log(n) }, 50)'
@@ -385,7 +385,7 @@ it('says when a foreign page was ended because it floods its console, and loads 
   await window.destroy()
 })
 
-it('says when a foreign page cannot be reached, and loads it when the user tries again', async () => {
+it('shows an error if a web page cannot be reached, and loads the page when the user tries again', async () => {
   const late = createServer((_, reply) => void reply.end('<title>there now</title>'))
   await new Promise<void>(done => late.listen(0, '127.0.0.1', done))
   const { port } = late.address() as AddressInfo

@@ -195,7 +195,7 @@ it('returns the paths of dropped files and folders', async () => {
   await rm(folder, { recursive: true })
 })
 
-it('views that lie over a page can call the host, but other frames cannot', async () => {
+it('views that lie over a page can call the main process, but other frames cannot', async () => {
   const { window, page } = await test.open()
   const view = await window.openView({
     url: `${GROUND}?view`,
@@ -259,7 +259,7 @@ it('a view that lies over a page does not look selected when the user presses Ct
   await window.destroy()
 })
 
-it('restarts a killed browser, and shows its windows and one that is opened meanwhile', async () => {
+it('restarts a killed browser with all its windows, even one that is opened during the restart', async () => {
   const { window } = await test.open({ url: `${GROUND}?kept`, width: 700, height: 500 })
   const hidden = (await test.open({ url: `${GROUND}?hidden`, show: false })).window
   const loading = await test.shell.windows.open({ url: `${GROUND}?loading` })

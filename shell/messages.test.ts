@@ -19,7 +19,7 @@ it.each([
   }
 })
 
-it('puts a serialized value with spaces around it into a larger message without copying the value', () => {
+it('does not copy a serialized value if there is room around it for the rest of the message', () => {
   const bytes = toBytes(`=${ROOM}[1]${ROOM}`)
   const { text } = serializeAround(new Serialized(bytes), data => ({ data }))
   expect((text as Uint8Array).buffer).toBe(bytes.buffer)

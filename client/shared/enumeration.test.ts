@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { CustomMonitor, EDriveErrorCode, EShareUrlType, nameOf } from './enumeration.ts'
 
-it('returns the name of a value, or the later name if two share the value', () => {
+it('returns the name of a value; if two names have the same value, returns the later name', () => {
   expect(nameOf(EShareUrlType, 2)).toBe('private')
   expect(nameOf(CustomMonitor, 165)).toBe('backup_task_disable')
   expect(nameOf(EDriveErrorCode, 10000)).toBe('CREATE_DOWNLOAD_ERROR')

@@ -52,7 +52,7 @@ describe('functions that measure time', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
 
-  it('locks an action until its time is over or it is unlocked, even if the clock is set back', () => {
+  it('locks an action for 1.5 seconds or until `unlock` is called, even if the clock is set back', () => {
     const locked = () => getActLock('k').locked
     expect([locked(), locked()]).toEqual([false, true])
     vi.advanceTimersByTime(1500)

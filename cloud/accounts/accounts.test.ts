@@ -149,7 +149,7 @@ describe('codes that are sent by SMS', () => {
   const verify = (mobile: string, text: string) =>
     cloud.guest.post('/cas/custom/verify', { mobile, code: text }).then(({ body }) => body)
 
-  it('SMS codes sign in a known number, and create an account for a new one', async () => {
+  it('an SMS code signs the user in, and creates an account if the phone number is new', async () => {
     for (const [mobile, nickname] of [
       ['13800000003', '苏雨晴'],
       ['13912345678', '用户5678'],
@@ -192,7 +192,7 @@ describe('codes that are sent by SMS', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
-  it('SMS codes bind a phone number only if the code is right and no other account has the number', async () => {
+  it('links a phone number to an account only if the code is right and no other account has the number', async () => {
     const client = await scanned('1006')
     const bind = (mobile: string, sms_code: string) =>
       client
@@ -219,7 +219,7 @@ describe('codes that are sent by SMS', () => {
   })
 })
 
-it('keeps the settings and offers of each user in a file that can be edited', async () => {
+it("reads each user's settings and offers from a file that can be edited", async () => {
   const map = async (uid: string) => (await cloud.signIn({ uid }).get('/api/desktop/ab')).body.data.userResMap
   expect(await map('1001')).toMatchObject({ vemlo_backup_switch: [{ items: [{ is_open: 'true' }] }] })
   expect(await map('1010')).toEqual({})

@@ -85,7 +85,7 @@ it('keeps the backup folders of each device, with their paths as they were sent'
   expect((await setting(ann, cloud.cloud.cipher.encrypt('other-device'))).backup_content).toEqual([])
 })
 
-it('gives folders with the same name separate cloud folders, and reuses them when a folder is added again', async () => {
+it('folders with the same name get different cloud folders, and a folder that is added again gets its old cloud folder', async () => {
   const first = (await add(ann, WORK)).backup_content[0].dir_fid_map[WORK]
   const second = (await add(ann, '/mnt/work')).backup_content[0].dir_fid_map['/mnt/work']
   expect(cloud.files.tree.need(ann.uid, second).file_name).toBe('work(1)')

@@ -51,7 +51,7 @@ it('reports a failure to every caller if several transactions cannot be stored t
   expect([notes(), reported]).toEqual([['c'], ['c']])
 })
 
-it('stores an ordinary transaction at once, even while others wait to be stored together', async () => {
+it('stores an ordinary transaction immediately, even while other transactions wait to be stored together', async () => {
   const shared = db.sharedTransaction(() => add('a'))
   db.transaction(() => add('b'))
   expect(reported).toEqual(['a', 'b'])

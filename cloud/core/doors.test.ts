@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { Doors } from './doors.ts'
 
-it('only one cloud at a time can use a data folder, even if the files with its keys and ports were damaged and had to be replaced', async () => {
+it('only one cloud service at a time can use a data folder, even after damaged files in it were replaced', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'doors-'))
   const open = async () => {
@@ -38,10 +38,10 @@ it('a cloud does not start when the requested port is in use', async () => {
 })
 
 it.each([
-  { why: 'cut off', records: 'SQLite format 3\0 and no more' },
+  { why: 'incomplete', records: 'SQLite format 3\0 and no more' },
   { why: 'overwritten', records: 'something else '.repeat(500) },
   { why: 'empty', records: '' },
-])('a cloud does not start when its records are $why, and keeps all files', async ({ records }) => {
+])('a cloud service does not start if its database is $why, and changes no files', async ({ records }) => {
   const folder = mkdtempSync(join(tmpdir(), 'doors-'))
   mkdirSync(join(folder, 'contents'))
   writeFileSync(join(folder, 'records.sqlite'), records)

@@ -65,34 +65,34 @@ const notes = async () => (await caller.get('/notes')).body.data
 
 describe('answers to requests', () => {
   it.each([
-    { why: 'a caller without a login', ask: () => cloud.guest.get('/notes'), status: 401, code: 31001 },
+    { why: 'the caller is not signed in', ask: () => cloud.guest.get('/notes'), status: 401, code: 31001 },
     {
-      why: 'a body that is not valid JSON',
+      why: 'its body is not valid JSON',
       ask: () => caller.post('/notes', '{"text"'),
       status: 400,
       code: 14007,
     },
-    { why: 'a missing field', ask: () => caller.post('/notes', {}), status: 400, code: 14007 },
+    { why: 'a field is missing', ask: () => caller.post('/notes', {}), status: 400, code: 14007 },
     {
-      why: 'a body that cannot be decrypted',
+      why: 'its body cannot be decrypted',
       ask: () => caller.send('POST', '/notes', { body: 'QUJD', headers: { 'x-u-content-encoding': 'wg' } }),
       status: 400,
       code: 14007,
     },
     {
-      why: 'a body of more than 32 MB',
+      why: 'its body is larger than 32 MB',
       ask: () => caller.post('/notes', Buffer.alloc(33 * 1024 * 1024)),
       status: 413,
       code: 14007,
     },
     {
-      why: 'a user without a phone',
+      why: 'the user has no phone number',
       ask: () => cloud.signIn({ is_real_name: false }).get('/phone'),
       status: 400,
       code: 32011,
     },
-    { why: 'an unknown address', ask: () => caller.get('/nothing'), status: 404, code: 'NoSuchEntry' },
-  ])('$why is refused', async ({ ask, status, code }) => {
+    { why: 'its address is unknown', ask: () => caller.get('/nothing'), status: 404, code: 'NoSuchEntry' },
+  ])('refuses a request if $why', async ({ ask, status, code }) => {
     expect(await ask()).toMatchObject({ status, body: { status, code } })
   })
 
@@ -154,7 +154,7 @@ describe('a repeated request that changes data', () => {
       .send('POST', path, { body: { text }, headers: { 'x-biz-retry': String(attempt) } })
       .then(({ body }) => body.data?.number ?? body.code)
 
-  it('a repeated request gets the first answer and changes nothing, even while the first write is still running', async () => {
+  it('a repeated request changes nothing, but waits for the first request and gets the same answer', async () => {
     const first = await send('/notes', 'once', 0)
     expect(await send('/notes', 'once', 1)).toBe(first)
     expect(await send('/notes', 'once', 0)).toBe(first + 1)
@@ -228,7 +228,7 @@ describe('faults that a tester sets for certain requests', () => {
     expect((await post()).body.data.number).toBeGreaterThan(0)
   })
 
-  it('faults can slow down, delay, hold and cut answers, for all users or for only one', async () => {
+  it('a tester can slow down, delay or cut off the answers to all users or to only one user', async () => {
     const other = cloud.signIn()
     const timed = async (who: Caller) => {
       const start = performance.now()
@@ -293,7 +293,7 @@ describe('tasks that take long', () => {
     ['finish', 2],
     ['fail', 3],
     ['pause', 4],
-  ])('a tester can choose what a task does after two requests for its state: %s', async (end, status) => {
+  ])('a tester can make the next task %s', async (end, status) => {
     await cloud.steer.post('/tasks', { kind: 'work', polls: 2, end })
     const { task_id } = await start({ at_once: true })
     const seen = []

@@ -130,7 +130,7 @@ export class Tasks {
     this.scripts.push(script)
   }
 
-  /** Returns how a tester wants the next task of this kind to end, and forgets it. Not for tasks that use `start`. */
+  /** Returns the tester's plan for the next task of this kind, and deletes the plan. `start` does this by itself. */
   takeScript(kind: string): TaskScript | undefined {
     const index = this.scripts.findIndex(wish => wish.kind === kind)
     return index < 0 ? undefined : this.scripts.splice(index, 1)[0]

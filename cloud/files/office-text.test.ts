@@ -45,7 +45,7 @@ it('refuses a table whose text would be too large', async () => {
   await expect(officeText(TABLE, bytes)).rejects.toThrow('too large')
 })
 
-it('refuses a document whose archive lists too many files', async () => {
+it('refuses a document that consists of too many parts', async () => {
   const count = 60_000
   const entry = Buffer.alloc(47, 'a')
   entry.fill(0, 0, 46).writeUInt32LE(0x02014b50)

@@ -43,7 +43,7 @@ function heic(side: number): Buffer<ArrayBuffer> {
   return bytes
 }
 
-it('turns photos from phones upright', async () => {
+it('rotates a photo from a phone so that it is upright', async () => {
   const { width, height, data } = (await decodePicture(HEIC))!
   expect([width, height]).toEqual([64, 96])
   const [top, bottom] = [data.subarray(0, 3), data.subarray(-4, -1)].map(([red, , blue]) => red! > blue!)

@@ -17,7 +17,7 @@ async function openStudio() {
   return { folder, studio }
 }
 
-it('still makes pictures of good files after broken files have ended the thread', async () => {
+it('still shrinks the other pictures after a damaged file has ended the thread', async () => {
   const { folder, studio } = await openStudio()
   const whole = join(folder, 'whole.jpg')
   const empty = join(folder, 'empty.jpg')

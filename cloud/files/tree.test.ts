@@ -168,7 +168,7 @@ describe('folders and files of a drive', () => {
     expect(paths(to)).toEqual(before)
   })
 
-  it('copies a folder with the files that its owner moves during the copying, but without those that the owner deletes', async () => {
+  it('the copy of a folder contains files that the owner moves to another subfolder meanwhile, but no deleted files', async () => {
     const [from, to] = [newDrive(10_000), newDrive(10_000)]
     for (let number = 0; number < 600; number++) put(from, `all/day ${number % 3}/${number}.txt`, 'x')
     put(from, 'all/z/gone/a.txt', 'x')

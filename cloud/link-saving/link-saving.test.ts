@@ -89,7 +89,7 @@ const list = async (status: string) =>
     .list
 
 describe('links to web servers', () => {
-  it('web links are saved in the drive with progress, and continue after a restart', async () => {
+  it('the service reports the progress while it saves a file from a web link, and continues after a restart', async () => {
     const { data } = await saveLink(`${origin}/slow.bin`, {
       save_path: '我的文件/下载/大的',
       title: '慢.bin',
@@ -183,7 +183,7 @@ describe('links to web servers', () => {
 })
 
 describe('magnet links and torrents', () => {
-  it('a magnet link shows which files it leads to, and the service saves these files at once if it already has them', async () => {
+  it('the service lists the files of a magnet link, and needs no download for files that it already has', async () => {
     const url = links['湖的声音']!
     const { data } = await look({ url })
     expect(data).toMatchObject({
@@ -345,7 +345,7 @@ it('returns bookmarks only to their owner, as plain or encrypted text', async ()
   expect(JSON.parse(plain.toString())).toEqual(reply)
 })
 
-it('the service offers sample web pages, looks up the addresses of host names, and lists the files that a web page has passed to the client', async () => {
+it('the service offers sample web pages with files that users can save to the drive', async () => {
   const page = (await cloud.guest.get('/s', { q: '<湖>' })).body
   expect(page).toContain('&#60;湖&#62;')
   const [path] = /\/pages\/lake\/[^"]+/.exec(page)!
@@ -356,6 +356,7 @@ it('the service offers sample web pages, looks up the addresses of host names, a
   expect(await address('vemlo.localhost')).toEqual([{ type: 1, data: '127.0.0.1' }])
   expect(await address('example.com')).toEqual([])
 
+  // A web page can pass files to the client by a link. Only the owner of the files can use this link.
   const { fid } = cloud.files.tree.createFolder(caller.uid, '0', '交给客户端')
   const { id } = (await cloud.steer.post('/handovers', { uid: caller.uid, fids: [fid] })).body
   expect((await caller.get('/api/deeplink/fetch', { id })).body.data.list).toEqual([fid])

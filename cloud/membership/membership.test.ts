@@ -145,7 +145,7 @@ describe('buying a membership', () => {
   })
 })
 
-it('renews a membership with a subscription when its time is over, but ends a membership without one', async () => {
+it('renews an expired membership if the user has a subscription, and ends it otherwise', async () => {
   const now = Date.now()
   const subscribed = cloud.signIn({
     member_type: 'SUPER_VIP',

@@ -33,7 +33,7 @@ it.each([
   expect(kept[0].header).toEqual({ app: 'k4', ud: 'a b', type: 'jssdkidx' })
 })
 
-it('keeps an invalid monitoring log as it came', async () => {
+it('stores the text of an invalid monitoring log unchanged', async () => {
   await cloud.guest.post(collect('/api/v1/jssdk/upload'), '%zz{"a"')
   expect((await records({ kind: 'monitoring' }))[0].log).toEqual({ faulty: '%zz{"a"' })
 })

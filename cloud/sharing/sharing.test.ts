@@ -229,7 +229,7 @@ it('a share cannot be saved more often than its owner allows, and cancelled save
   expect((await save(made, seen)).body.code).toBe(41011)
 })
 
-it('a saved share leaves out files that its owner has deleted since the visitor opened it', async () => {
+it('a visitor who has opened a share cannot save files that the owner has deleted meanwhile', async () => {
   const fids = ['一', '二', '三'].map(name => put(`会变/${name}.txt`))
   const made = await share([folder('会变')])
   const friend = cloud.signIn()

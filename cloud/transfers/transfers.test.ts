@@ -32,7 +32,7 @@ async function contentOf(fid: string): Promise<Buffer> {
 const find = (fid: string) => cloud.files.tree.find(uid, fid)
 const codeOf = (answer: TestAnswer) => /<Code>(\w+)</.exec(answer.body)?.[1] ?? answer.status
 
-describe('uploads to the drive', () => {
+describe('the upload of files to the drive', () => {
   it('uploads store small, large and empty files without changing them', async () => {
     const small = noise(1000, 'small')
     expect((await contentOf(await me.small('a.txt', small))).equals(small)).toBe(true)
@@ -280,7 +280,7 @@ describe('the object storage', () => {
     expect((await contentOf(ok(await me.finish(form)).data.fid)).equals(bytes)).toBe(true)
   })
 
-  it('refuses an upload policy that a client has written, even if the drive has signed it', async () => {
+  it('refuses a forged upload policy, even if the drive has signed it by mistake', async () => {
     const bytes = noise(100, 'forged')
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
@@ -353,7 +353,7 @@ describe('the object storage', () => {
     expect(String(answer)).toContain('403 Forbidden')
   })
 
-  it('produces the faults that a tester orders', async () => {
+  it('a tester can make the storage refuse or cut off an upload', async () => {
     await cloud.steer.post('/faults', { method: 'PUT', fault: { status: 403, code: 'AccessDenied' } })
     expect(codeOf(await me.part(announced, 2, bytes))).toBe('AccessDenied')
     await cloud.steer.post('/faults', { method: 'PUT', fault: { cutAfter: 100_000 } })
@@ -394,7 +394,7 @@ describe('downloads from the drive', () => {
   })
 
   it.each(['small', 'large'] as const)(
-    'refuse expired links to a %s file, and links that belong to another user',
+    'the download of a %s file is refused if its link has expired or belongs to another user',
     async name => {
       const url = links[name]
       const refused = async (who: Pick<Uploader, 'caller'>['caller'], address = url, range = '') => {

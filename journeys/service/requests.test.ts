@@ -34,7 +34,7 @@ const path = '/1/clouddrive/auth/pc/flush'
 const flush = (retry: number, timeout = 60_000) =>
   tryDriveRequest({ url: envConfig.cloudDriveUrl + path, retry, timeout })
 
-it('requests reach the drive and the account service as the signed-in user', async () => {
+it('the drive and the account service accept requests of the signed-in user', async () => {
   expect(await driveRequest({ url: envConfig.cloudDriveUrl + path })).toMatchObject({ code: 0, data: {} })
   expect(await panRequest('/desktop/account/userinfo')).toMatchObject([null, { success: true }])
 })

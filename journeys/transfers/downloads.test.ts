@@ -99,7 +99,7 @@ describe('downloads from the drive', () => {
     expect(await readdir(join(folder, 'saved'))).toEqual(['film.bin'])
   })
 
-  it('downloads stop when another folder has taken the place of the chosen one, and continue when it is back', async () => {
+  it('downloads stop when the disk with the chosen folder is unplugged, and can continue when the disk is back', async () => {
     await put('/album/page.txt', { content: 'page', count: 200 })
     await fault('/download/*', { delay: 1 }, 10)
     await fault('/download/*', { held: true }, 0)
@@ -126,7 +126,7 @@ describe('downloads from the drive', () => {
     expect(await readdir(join(saved, 'album'))).toHaveLength(200)
   })
 
-  it('downloads keep two folders separate if their names become the same on this disk, even after a restart', async () => {
+  it('downloads keep two folders separate even if both would get the same name on the disk', async () => {
     const long = '长'.repeat(84)
     for (const name of ['a;b', 'a_b', `${long}一`, `${long}二`]) {
       await put(`/apart/${name}/sub/one.txt`, { content: name })
@@ -189,7 +189,7 @@ describe('downloads from the drive', () => {
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(650)
   })
 
-  it('fetches each file of a folder once, even if the user clears the list of finished files and pauses', async () => {
+  it('fetches each file of a folder only once, even if the user clears the list of finished files and pauses the download', async () => {
     await put('/long/page.txt', { content: 'page', count: 310 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
     await fault('/1/clouddrive/file/download', { held: true }, 0)
@@ -228,7 +228,7 @@ describe('downloads from the drive', () => {
       left: ['a.txt'],
     },
   ])(
-    'downloads delete their own file when the user wants it, but no other: $why',
+    'removing a download deletes its file only if the file was not changed or moved: $why',
     async ({ change, left }) => {
       await put('/a.txt', { content: 'a' })
       const { id } = await download('a.txt')

@@ -41,7 +41,7 @@ it('other uploads go on while a network share does not answer, and its files are
   expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
 })
 
-it('a download to a network share that does not answer does not delay other downloads', async context => {
+it('other downloads go on while a network share does not answer', async context => {
   needHungDisk(context)
   const { uid } = session
   await cloud.steer.post('/files', { uid, path: '/album/page.txt', content: 'page' })

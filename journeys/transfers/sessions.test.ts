@@ -42,7 +42,7 @@ async function loseSession(kind: TransferKind): Promise<void> {
   await client.transfers.call('resume', { kind })
 }
 
-it('transfers whose session has ended are completed exactly once after the same user signs in again', async () => {
+it('transfers stop when the session ends, and continue when the same user signs in again', async () => {
   const source = join(folder, 'source')
   const paths = [await plant('source/large.bin', bytes(20 * MIB))]
   for (const name of ['a', 'b', 'c']) paths.push(await plant(`source/${name}.bin`, bytes(2 * MIB)))

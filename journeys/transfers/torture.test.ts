@@ -99,7 +99,7 @@ async function plantTree(root: string, random: () => number): Promise<Versions> 
   ]
   for (const name of names) await plant(`strange/${name}`, Math.floor(random() * 5000))
   for (let i = 0; i < 6; i++) await plant(`empty/${i}`, 0)
-  // There are so many small files that most kills come while one of them is being sent.
+  // There are so many small files that the client is usually sending one when the test kills it.
   for (let i = 0; i < SECONDS * 80; i++) await plant(`small/${i % 7}/${i}.bin`, Math.floor(random() * 20_000))
   await plant('edge/just-below', 8_388_607)
   await plant('edge/just-big', 8_388_608)

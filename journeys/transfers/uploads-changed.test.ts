@@ -127,7 +127,7 @@ describe('uploads of changed files', () => {
     { size: 5, road: '/1/clouddrive/file/formupload/pre' },
     { size: 9 * MIB, road: '/1/clouddrive/file/update/hash' },
   ])(
-    'an upload of $size bytes sends a change made during the upload, even if the drive has the old content',
+    'a file of $size bytes is uploaded again if it changes before the service confirms the upload',
     async ({ size, road }) => {
       const known = bytes(size)
       cloud.files.contents.add(Buffer.from(known))

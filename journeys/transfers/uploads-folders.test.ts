@@ -68,7 +68,7 @@ describe('uploads of files and folders', () => {
     ])
   })
 
-  it('uploads of a folder leave out links to places outside it, but a link that the user uploads directly is followed', async () => {
+  it('an upload follows a symbolic link out of the folder only if the user has chosen the link itself', async () => {
     await plant('.ssh/own', 'private')
     await plant('shared/read.me', 'read me')
     await plant('shared/large.bin', new Uint8Array(9e6))

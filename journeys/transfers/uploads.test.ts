@@ -24,8 +24,8 @@ import {
 
 startUserForEachTest()
 
-describe('uploads to the drive', () => {
-  it('uploads continue where they stopped after a pause and a restart of the client', async () => {
+describe('uploading files to the drive', () => {
+  it('a paused upload can be continued after a restart of the client', async () => {
     const content = bytes(20 * MIB)
     const path = await plant('large.bin', content)
     await holdAfterOnePart()
@@ -74,7 +74,7 @@ it('an upload reports that the user is no longer signed in', async () => {
   await until('the event', () => client.events.some(event => event.name === 'sessionEnded'))
 })
 
-it('removing a folder that is no longer in the list removes no other transfers', async () => {
+it('a request to remove an unknown folder removes no transfers', async () => {
   await upload(await plant('kept.txt', 'kept'))
   await until('the end', () => client.events.some(({ name }) => name === 'finish'))
   await client.transfers.call('remove', { kind: 'upload', folder: 'gone', from: 'complete' })

@@ -36,10 +36,10 @@ async function follow(...course: readonly (Error | 'runs')[]) {
 }
 
 it.each([
-  { why: 'fails once', course: ['runs', FAILED, 'runs'], starts: 3, events: ['ended', 'restarted'] },
-  { why: 'fails each time', course: ['runs'], starts: 6, events: ['ended', 'gave up: killed'] },
-  { why: 'finds a full disk', course: ['runs', NO_ROOM], starts: 2, events: ['ended', 'gave up: no room'] },
-] as const)('reports the outcome when a restarted browser $why', async ({ course, starts, events }) => {
+  { why: 'one restart fails', course: ['runs', FAILED, 'runs'], starts: 3, events: ['ended', 'restarted'] },
+  { why: 'every restart fails', course: ['runs'], starts: 6, events: ['ended', 'gave up: killed'] },
+  { why: 'the disk is full', course: ['runs', NO_ROOM], starts: 2, events: ['ended', 'gave up: no room'] },
+] as const)('reports whether the browser runs again when $why', async ({ course, starts, events }) => {
   const seen = await follow(...course)
   expect([seen.events, seen.starts]).toEqual([events, starts])
 })

@@ -70,7 +70,7 @@ it('says whether a path exists', async () => {
   expect(await files.exists(at('a', 'below a file'))).toBe(false)
 })
 
-it('reads the first bytes of a file, or all of a shorter one', async () => {
+it('reads the requested number of bytes from the start of a file, or the whole file if it is shorter', async () => {
   await writeFile(at('a'), '0123456789')
   expect(Buffer.from(await files.readHead(at('a'), 4)).toString()).toBe('0123')
   expect(Buffer.from(await files.readHead(at('a'), 100)).toString()).toBe('0123456789')
@@ -85,7 +85,7 @@ describe('creating, checking and removing folders', () => {
     expect(await readFile(at('one', 'two', 'file'), 'utf8')).toBe('kept')
   })
 
-  it('checks whether a folder is writable without leaving a file in it', async () => {
+  it('checks whether a folder is writable, and leaves no file in it', async () => {
     await files.probeWritable(at('new', 'folder'))
     expect(await readdir(at('new', 'folder'))).toEqual([])
     await writeFile(at('file'), '')

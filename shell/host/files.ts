@@ -168,8 +168,8 @@ async function renameToFreeName(from: string, to: string): Promise<string | null
       return target
     } catch (error) {
       if (isOneOf(error, 'EEXIST')) {
-        // An earlier move may have been interrupted after the file got its new name. Then only the old name must still
-        // be deleted.
+        // An interrupted move can leave a file with both its old and its new name. Then only the old name must be
+        // deleted.
         if (!(await isSameFile(from, target))) continue
         await unlink(from)
         return target

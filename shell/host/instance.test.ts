@@ -90,7 +90,7 @@ it('starts after an earlier client was killed or has ended', async () => {
   expect(await start(folder).next()).toBe(true)
 })
 
-it('waits until a client that is already ending has released the data folder', async () => {
+it('waits for the data folder while an earlier client is still ending', async () => {
   const ending = start(folder)
   expect(await ending.next()).toBe(true)
   ending.child.stdin!.write('end')

@@ -10,7 +10,7 @@ const folders: OpenDialogOptions = { properties: ['openDirectory', 'multiSelecti
 const backup: OpenDialogOptions = { properties: ['openDirectory', 'showHiddenFiles'] }
 const target: OpenDialogOptions = { properties: ['openDirectory'] }
 
-it('remembers after a restart from which folder the user chose files, and where the user saved them', async () => {
+it('remembers the last folders for choosing and for saving files, also after a restart', async () => {
   const dataDir = await mkdtemp(join(tmpdir(), 'last-folders-'))
   onTestFinished(() => rm(dataDir, { recursive: true }))
   const downloads = join(dataDir, 'home', 'Downloads')

@@ -82,7 +82,7 @@ it.each([
   expect(await get(path)).toMatchObject({ status, text })
 })
 
-it('serves private addresses only with the secret, and each stored answer only once', async () => {
+it('serves data for pages only under a secret path, and data passed to `keep` only once', async () => {
   const address = server.keep('={"rows":1}')
   expect(await get(address.replace(server.privatePath, '/-/guessed/'))).toMatchObject({ status: 404 })
   expect(await get(address)).toMatchObject({ status: 200, text: '={"rows":1}' })

@@ -19,7 +19,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true })
 })
 
-it("finds the user's folders under the names that the desktop has stored", async () => {
+it("reads the paths of the user's folders from `user-dirs.dirs`", async () => {
   await writeFile(
     join(folder, 'user-dirs.dirs'),
     '# written by the desktop\nXDG_DOWNLOAD_DIR="$HOME/下载"\nXDG_MUSIC_DIR="/media/my \\"music\\""\nXDG_VIDEOS_DIR="$HOME/"\n',

@@ -38,10 +38,10 @@ beforeAll(() => {
 })
 
 it.each([
-  { found: 'no secret for it', cookie: '' },
-  { found: 'a wrong secret for it', cookie: 'sixteen others!!' },
+  { found: 'no secret', cookie: '' },
+  { found: 'a wrong secret', cookie: 'sixteen others!!' },
 ])(
-  'connects GTK to the display even if GTK has $found, and hides the setting for title buttons from GTK',
+  'lets GTK use the display even with $found, but hides the setting for title buttons',
   async ({ cookie }) => {
     const folder = await mkdtemp(join(tmpdir(), 'display-'))
     const file = join(folder, 'authority')
@@ -81,7 +81,7 @@ it.each([
   },
 )
 
-it('keeps other users from taking the place of the display that GTK connects to', async () => {
+it('reserves the socket name that GTK tries first, so that no other user can take it', async () => {
   vi.stubEnv('DISPLAY', `:${NUMBER}`)
   const display = createServer(trial => trial.once('data', () => trial.write(ACCEPTED)))
   display.listen(`${SOCKETS}/X${NUMBER}`)

@@ -94,7 +94,7 @@ export interface NetworkOptions {
   readonly loopbackHosts?: readonly string[]
   /** The ports of this machine that `publicHttp` can reach. Apart from these, it reaches only public addresses. */
   readonly publicPorts?: readonly number[] | 'all'
-  /** Hosts of the operator, as "drive.example" or ".example" with all its subdomains. Only they get cookies. */
+  /** Only these hosts get cookies. "drive.example" is a single host, and ".example" includes all its subdomains. */
   readonly cookieHosts?: readonly string[]
   /**
    * Addresses of services on this machine, such as "https://drive.localhost:8443". The browser blocks all other ports

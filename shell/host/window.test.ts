@@ -48,7 +48,7 @@ it('requests its first page again until the page loads', async () => {
   expect(asked).toHaveLength(2)
 })
 
-it.for([0, 40])('keeps its size when the desktop restores it in steps, reported %i ms late', async delay => {
+it.for([0, 40])('is restored to its old size even if the page reports sizes %i ms late', async delay => {
   const place = { x: 100, y: 80, width: 600, height: 400 }
   let seen = { windowState: 'normal', bounds: place }
   const session = new Protocol(new PassThrough(), new PassThrough()).session('page')

@@ -213,8 +213,8 @@ export function createWebView(options: WebViewOptions): WebView {
   })
 
   /**
-   * Resolves when the scripts and listeners for the site are set up. This happens at the first page, when the view's
-   * element is in a document.
+   * Resolves when the scripts and listeners for the site are set up. That works only when the view's element is in a
+   * document.
    */
   let ready: Promise<void> | null = null
   /**

@@ -20,7 +20,7 @@ it('finds where the backed-up folders are now, and never backs up the whole home
   })
 })
 
-it('keeps a setting that the user changes while the backed-up folders are looked up', async () => {
+it('keeps the new value if the user changes a setting while the client looks up the backed-up folders', async () => {
   let preference: BackupPreference = { qqBackup: { enable: false } }
   const stores = {
     getBackupPreference: () => preference,

@@ -32,7 +32,8 @@ export const appHandlers = ({ shell, applicationManager, windowManager, dbManage
       log.log('app.logout')
       await applicationManager.triggerLogout()
       events.emit('signed-out')
-      // Begin to close the databases before the windows. Later, this call could close the databases of the next user.
+      // Start to close the databases before the windows close. Afterwards, the next user may be signed in, and this
+      // call would close that user's databases.
       const closed = dbManager.startOrStopDB({ isLogout: true })
       await windowManager.closeAllChildWin()
       await closed

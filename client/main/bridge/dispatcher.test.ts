@@ -7,7 +7,7 @@ import { bridgeDispatcher } from './dispatcher.ts'
 
 const caller = { windowId: 3, viewId: 0, page: 'index.html' }
 
-it('passes the calling page to the handler, and refuses a method without a handler, even if it is called "constructor"', () => {
+it('tells the handler which page has called, and refuses methods without a handler, even "constructor"', () => {
   const asked: unknown[] = []
   const dispatch = bridgeDispatcher({
     'app.close'() {

@@ -99,7 +99,7 @@ it('keeps the rows of an existing database file, and vacuums it after a week', a
   file.close()
 })
 
-it('keeps the rows of users apart when the user changes quickly several times', async () => {
+it('does not mix the rows of different users when they sign in quickly one after the other', async () => {
   await signIn('u1')
   const written = add(task('of-u1'))
   const changes = [signIn('u2'), signIn('u3'), signOut(), signIn('u2')]
@@ -272,7 +272,7 @@ it('sends short and long results to pages in the same form', async () => {
   expect(error).toMatchObject({ code: 'DBM_NOT_FOUND_ERROR' })
 })
 
-it('reports opened databases, closed databases and failed queries to monitoring, but no file names', async () => {
+it('reports opened databases, closed databases and failed queries, but no file names', async () => {
   const records: any[] = []
   const http = {
     async request({ body }: { body?: unknown }) {

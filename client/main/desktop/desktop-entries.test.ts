@@ -127,7 +127,7 @@ it('opens magnet links in place of another client only if that client no longer 
   expect(readFileSync(application(handler()), 'utf8')).toContain('/new')
 })
 
-it('offers a shortcut only if there is a desktop, and if no shortcut on it starts this client', async () => {
+it('offers a shortcut only if there is a desktop without a shortcut to this client', async () => {
   const entries = entriesOf('/data')
   expect(await entries.shouldSetShortcut()).toBe(true)
   await entries.setShortcut()

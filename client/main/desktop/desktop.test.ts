@@ -103,7 +103,7 @@ it.each([
   expect(changes).toEqual(isLost ? [true] : [])
 })
 
-it('adds the client to the list of drives after the first sign-in, and turns off the switch for this list if the system refuses', async () => {
+it('shows the client in "My Computer" after the first sign-in, and turns this setting off if the system refuses it', async () => {
   const stores = storesWith(defaultSettingGlobal)
   let isShown = false
   let isLocked = false

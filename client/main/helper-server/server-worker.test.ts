@@ -69,7 +69,7 @@ it('answers requests of the helper process, and stores errors of that process un
   )
 })
 
-it('kills a helper that ignores the request to end, within four seconds', async () => {
+it('kills a helper within four seconds if it ignores the request to end', async () => {
   start(`process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)
     process.send({ type: 'performance', data: { name: 'start', timestamp: Date.now() } })`)
   await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0))

@@ -17,7 +17,7 @@ afterAll(() => rm(folder, { recursive: true }))
 const INFO = 'd6:lengthi5e4:name4:湖e'.replace('4:湖', '3:湖')
 const torrent = (text: string) => `d8:announce3:a:b${text}7:comment1:xe`
 
-it('identifies a torrent by the digest of its info, exactly as it is stored in the file', async () => {
+it('identifies a torrent by the digest of the unchanged "info" part of its file', async () => {
   const path = join(folder, 'a.torrent')
   await writeFile(path, torrent(`4:info${INFO}`))
   const digest = createHash('sha1').update(INFO).digest('hex')

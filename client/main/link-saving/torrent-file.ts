@@ -9,8 +9,8 @@ const LARGEST = 32 * 1024 * 1024
  */
 const MOST_MARKS = 2_000_000
 /**
- * Opens a file without waiting. If the user picked a pipe, the client would otherwise wait for another program, and
- * after a few pipes it could open no file any more.
+ * Opens a file without waiting. Otherwise, a pipe that the user picks would block one of the few threads that open
+ * files.
  */
 const READ_AT_ONCE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 

@@ -31,7 +31,7 @@ none             -            -         -        - /sys`
   ])
 })
 
-it('finds the disk that this file lies on', async () => {
+it('finds the disk that contains the client', async () => {
   const disks = await readLocalDisks()
   expect(disks.some(({ mounted, blocks }) => import.meta.dirname.startsWith(mounted) && blocks > 0)).toBe(
     true,

@@ -3,7 +3,7 @@ import { setLocalEnvironment } from '#shared/env-config.ts'
 import type { LogSession } from '#shared/tracking/index.ts'
 import { createPageQuenta } from './page-quenta.ts'
 
-it('reports each page view with the two pages before it, and sends the reports to another host if the user has opened a link that asks for this', async () => {
+it('reports each page view with the two previous pages, and sends reports to the host that an opened link names', async () => {
   setLocalEnvironment({ analyticsCollector: 'https://c.test/collect' })
   const sent: URL[] = []
   let session: LogSession | undefined

@@ -127,7 +127,7 @@ it.each([
   expect(`${data['width']} x ${data['height']}`).toBe(size)
 })
 
-it('opens a film on the web site of the drive if the film player is off or fails, and returns "fail" if the song player fails', async () => {
+it('if a player does not work, opens films on the web site of the drive, but returns "fail" for songs', async () => {
   const off = setup({ isOn: false })
   expect(await off.players.handleOpenVideo({ fid: 'a' })).toMatch(/^\d+$/)
   expect(off.pages).toEqual([expect.stringContaining('/list#/video/a?')])

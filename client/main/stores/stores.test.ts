@@ -73,7 +73,7 @@ it('fills in default values for missing settings about links, but not for missin
   expect(open().getUserPreference().permissionSwitch).not.toHaveProperty('floatingWinEnable')
 })
 
-it('keeps a backup preference for each account', async () => {
+it('keeps separate backup settings for each account', async () => {
   const stores = open()
   stores.setBackupPreference({ notice: { enable: false } })
   expect(sent).toEqual([['backup:preference:change', { notice: { enable: false } }]])

@@ -32,7 +32,7 @@ it('knows whose transfers to run after a restart, even if the service does not a
   expect(transferUserOf({ stores, applicationManager: { loginStatus: { login: false } } })).toBeNull()
 })
 
-it('ends the transfers of a user when the next user signs in, so that they never use the new session', async () => {
+it('passes new cookies to the transfers, but stops the transfers when another user signs in', async () => {
   stores.userInfoHolder.updateUserInfo({ uid: 'u1', isLogin: true, userInfo: { originUid: 'a1' } })
   transferUserOf({ stores, applicationManager: signedIn('u1') })
   let jar: { name: string; value: string }[] = []

@@ -62,7 +62,7 @@ it('ignores events and cookies from the engine of a user who has signed out', as
   expect(speak(threads[1])).toEqual([2, 2])
 })
 
-it('notifies pages when an engine has ended, but not when it could not start, since pages would retry without a pause', async () => {
+it('notifies the pages when a running engine ends, but not when an engine fails to start', async () => {
   const emit = vi.fn()
   const host = new TransferEngineHost({
     start: async () => ({}) as never,
@@ -82,7 +82,7 @@ it('notifies pages when an engine has ended, but not when it could not start, si
   expect(emit).toHaveBeenCalledOnce()
 })
 
-it('starts the next engine when the old one has stored everything, but quits only after all threads end', async () => {
+it('the next engine starts when the old engine has stored everything, but the client quits only after all threads end', async () => {
   canStart = true
   let uid = 'first'
   const host = new TransferEngineHost({

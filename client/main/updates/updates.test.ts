@@ -105,7 +105,7 @@ function updaterFor(version: string, { inside = version, bytes, sha512, signatur
 const installed = () => versionIn(join(dataDir, 'versions/1.9.0'))
 
 describe('installing an update', () => {
-  it('installs an update completely after the connection was cut, and leaves no other files', async () => {
+  it('continues an interrupted download, installs the whole update, and leaves no temporary files', async () => {
     const { run, asked, size } = updaterFor('1.9.0', { cuts: [100] })
     expect(await run()).toBe('1.9.0')
     expect([installed(), readdirSync(join(dataDir, 'versions'))]).toEqual(['1.9.0', ['1.9.0']])

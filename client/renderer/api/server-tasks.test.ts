@@ -124,7 +124,7 @@ it.each([
   },
 )
 
-it('sends a change with the same request id until it is answered, even if the user tries again', async () => {
+it('keeps the request id of a change until the service answers, even if the user tries again', async () => {
   const writes = new SingleWrites()
   const lost = { code: 'NET_ERROR' }
   const sent: Write[] = []

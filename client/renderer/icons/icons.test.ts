@@ -59,7 +59,7 @@ it('the address of a high-quality thumbnail contains the name of the client', ()
   expect(shown).toContain('https://drive.test/1/quick?fid=1&fr=pc&pr=')
 })
 
-it('uses the icon that the service names, or else the icon of the file type', () => {
+it('uses the icon that the service has chosen, or else the icon of the file type', () => {
   expect(getFileIcon({ file_name: 'a.txt', icon_id: 'engineer' })).toBe(getIconPicture('file-engineer'))
   expect(getFileIcon({ file_name: 'a.txt', icon_id: 'engineering' })).toBe(getIconPicture('file-txt'))
   expect(getIconByType({ fileType: 'others', fileName: 'a.mp3' })).toBe(getIconPicture('file-music'))

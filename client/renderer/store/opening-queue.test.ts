@@ -17,7 +17,7 @@ afterEach(() => void vi.useRealTimers())
 const push = (name: string, bizLevel?: number) => queue.push({ name, bizLevel })
 const turn = () => vi.advanceTimersByTime(1)
 
-it('opens the request with the highest level first, and the next one only after that is closed', () => {
+it('opens one dialog at a time, the one with the highest level first', () => {
   push('a', 5)
   push('b', 11)
   push('c', 5)

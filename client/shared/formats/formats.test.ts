@@ -23,7 +23,7 @@ it.each([
   expect([formatSize(bytes), formatSize(bytes, false)]).toEqual([short, long])
 })
 
-it('rounds halves up, converts sizes to a unit and reads "-1" as unlimited', () => {
+it('rounds 2.5 up to 3, converts sizes to other units, and reads "-1" as "unlimited"', () => {
   expect([toFixedRound(1.005, 2), toFixedRound(2.5, 0), toFixedRound(1e-7, 2)]).toEqual([1.01, 3, 0])
   expect(toFixedRound(Number.NaN, 2)).toBeNaN()
   expect([convertSize(1536), convertSize(3, 'XB')]).toEqual([1.5, 3072])
@@ -52,7 +52,7 @@ it.each([
   expect(getExpiryText(time + left, kind, time)).toBe(text)
 })
 
-it('writes the fields of a local file as text, and turns HTML escapes into characters', () => {
+it('writes the size, duration and date of a file as text, and turns "&lt;" into "<"', () => {
   const file = { size: 1536, duration: 3725.4, updated_at: time, file_name: 'a' }
   const fields = ['size', 'duration', 'updated_at', 'file_name', 'md5']
   expect(fields.map(name => formatLocalField(name, file))).toEqual([

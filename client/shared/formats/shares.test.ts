@@ -36,7 +36,7 @@ it.each<{ why: string; share?: ShareRecord; text: string }>([
   expect(getShareStatusText(share, now)).toBe(text)
 })
 
-it('gives each share in the transfer list its state and direction', () => {
+it('finds the state of a share in the transfer list, and whether the user sent or received it', () => {
   expect([0, 1, 2, 3, 4].map(status => getTransferShareState({ status }))).toEqual([
     'uploading',
     'normal',

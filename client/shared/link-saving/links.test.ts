@@ -56,7 +56,7 @@ it.each([
   },
   { why: 'with brackets around several words', text: '( 看 a:1)a:2', links: ['看', 'a:1', 'a:2'] },
   { why: 'with a closing bracket that was never opened', text: 'a:1) )', links: ['a:1)'] },
-])('splits a text $why into links and words', ({ text, links }) => {
+])('finds the links and words in a text $why', ({ text, links }) => {
   expect(splitLinks(text)).toEqual(links)
 })
 

@@ -30,7 +30,7 @@ it('a folder title that was cut in the middle of an emoji still gives a valid ad
   expect(buildFolderPath('a/b', 'c', '😀'.slice(0, 1))).toBe('a/b/c-%EF%BF%BD')
 })
 
-it('returns the title of a page, no text for an unknown action, and whether a file comes from a PC', () => {
+it('finds the title of a page, finds no text for an unknown action, and recognises files from a PC', () => {
   expect(ROUTE_NAV_NAMES['/myshare']).toBe('我的分享')
   expect(getActionText('constructor')).toBeUndefined()
   expect([isPcSource('PC'), isPcSource('TV')]).toEqual([true, false])

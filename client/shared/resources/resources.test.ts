@@ -42,7 +42,7 @@ it("analytics gets a list of the user's A/B tests, and a list of the settings th
   expect([getAbLogType(null), getGreyScaleLogType({})]).toEqual(['', ''])
 })
 
-it('uses the resource group that ends last if several are current', () => {
+it('uses the valid resource group that expires last', () => {
   const groups = [{ ...open }, { ...open, end_time: nowS + 500, items: [{ last: true }] }, {}]
   expect(getNormalResourceConfig('k', { k: groups })?.items).toEqual([{ last: true }])
 })
@@ -71,7 +71,7 @@ it.each([
   { item: { backup_doc_type: '0' }, user: {}, meant: true },
   { item: { cycle_start_time: '2020-01-01', cycle_end_time: '2020-02-01' }, user: {}, meant: false },
   { item: { cycle_start_time: TODAY, cycle_end_time: TODAY }, user: {}, meant: true },
-])('it is $meant that the user $user sees an item with the conditions $item', ({ item, user, meant }) => {
+])('whether the user $user sees an item with the conditions $item: $meant', ({ item, user, meant }) => {
   expect(filterTargeted([item], user)).toEqual(meant ? [item] : [])
 })
 

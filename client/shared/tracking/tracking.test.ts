@@ -125,7 +125,7 @@ describe('monitoring records', () => {
   })
 })
 
-describe('sending monitoring records', () => {
+describe('how monitoring records are sent', () => {
   const begin = (settings: Partial<MonitoringSettings> = {}) => {
     const http = new RecordingHttp()
     const reporter = new Reporter()
@@ -249,7 +249,7 @@ describe('sending monitoring records', () => {
     { version: '2.3.21', range: '2.3.21', fits: false },
     { version: '', range: ['2.0.0', '2.9.9'], fits: false },
   ])(
-    'returns $fits when asked whether sampling rates for versions $range apply to version "$version"',
+    'whether sampling rates for the versions $range apply to version "$version": $fits',
     ({ version, range, fits }) => {
       expect(matchSdkVersion(version, range)).toBe(fits)
     },
@@ -268,7 +268,7 @@ describe('sending monitoring records', () => {
   })
 })
 
-describe('measuring operations for monitoring', () => {
+describe('measuring how long operations take', () => {
   const records: MonitorRecord[] = []
   const errors: unknown[] = []
   const tracker = trackerFactory(
@@ -307,7 +307,7 @@ describe('measuring operations for monitoring', () => {
     ])
   })
 
-  it('can start a measurement again, and reports an error if a measurement ends that was never started', () => {
+  it('can restart a measurement, but reports an error if a caller continues one that is not running', () => {
     tracker.Monitor(101, { options: { c1: 'old' } })
     vi.advanceTimersByTime(30)
     tracker.Monitor(101, { forceNew: true }).success()
@@ -432,7 +432,7 @@ describe('analytics of a page', () => {
   })
 })
 
-it('returns how long the steps of the start took, but only until the start is over', () => {
+it('measures how long the steps of the start take, and returns no times after the start', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const metrics = new StartupMetrics()
   expect(perfMark.getMarks().map(mark => mark.name)).toEqual(['app/timeOrigin', 'app/willLoadModule'])

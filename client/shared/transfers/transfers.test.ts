@@ -67,25 +67,25 @@ describe('the remembered upload folder', () => {
     return { status, headers: {}, body: new TextEncoder().encode(JSON.stringify(body)) }
   }
   it.each([
-    { why: 'is used if it exists', request: answer(200, { code: 0, data: { status: 1 } }), stays: true },
+    { why: 'it exists', request: answer(200, { code: 0, data: { status: 1 } }), stays: true },
     {
-      why: 'is not used if it is in the recycle bin',
+      why: 'it is in the recycle bin',
       request: answer(200, { code: 0, data: { status: 2 } }),
       stays: false,
     },
     {
-      why: 'is not used if the service does not know it',
+      why: 'the service does not know it',
       request: answer(400, { code: 21001 }),
       stays: false,
     },
-    { why: 'is not used if it was deleted', request: answer(400, { code: 14013 }), stays: false },
-    { why: 'is used if the service fails', request: answer(500, {}), stays: true },
+    { why: 'it was deleted', request: answer(400, { code: 14013 }), stays: false },
+    { why: 'the service fails', request: answer(500, {}), stays: true },
     {
-      why: 'is used if the service cannot be reached',
+      why: 'the service cannot be reached',
       request: () => Promise.reject(Object.assign(new Error('cut'), { code: 'ECONNRESET' })),
       stays: true,
     },
-  ])('the last upload folder $why', async ({ request, stays }) => {
+  ])('whether the last upload folder is used again if $why: $stays', async ({ request, stays }) => {
     vi.spyOn(console, 'log').mockImplementation(() => {})
     configureRequests({ http: { request }, platform: 'linux' })
     expect(await checkUploadPosition([{ fid: 'top' }, { fid: 'last' }])).toBe(stays)

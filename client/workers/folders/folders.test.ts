@@ -366,7 +366,7 @@ describe('watching a folder', () => {
     expect(seen.gone.toSorted()).toEqual(['other', 'sub'])
   })
 
-  it('finds changes every ten minutes if the system can watch no more folders, and reports this once', async () => {
+  it('scans a folder every ten minutes if the system cannot watch it, and reports the problem once', async () => {
     plant('a.txt', 'sub/b.txt')
     vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
     system.watchesNoMore = true

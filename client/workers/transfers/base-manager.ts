@@ -11,8 +11,8 @@ import { TransferSnapshots } from './transfer-snapshots.ts'
 import type { Choice, WorkAtHand } from './work-at-hand.ts'
 
 /**
- * A message to the page contains at most this many tasks. Larger messages are loaded like pictures, and may have to
- * wait for them.
+ * A message to the page contains at most this many tasks. A larger message would need a request of its own, which may
+ * have to wait until pictures are loaded.
  */
 const MOST_IN_MESSAGE = 400
 /**

@@ -16,7 +16,7 @@ afterEach(() => void vi.useRealTimers())
 it.each([
   { what: 'makes no progress', step: 0, most: 15 },
   { what: 'makes a little progress each time', step: 1, most: 200 },
-])('a task that $what and fails again and again starts at most $most times in ten minutes', async task => {
+])('restarts a failing task at most $most times in ten minutes if the task $what', async task => {
   let tries = 0
   const fail = () =>
     networkReturn.failed('upload', [

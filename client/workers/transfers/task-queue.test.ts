@@ -82,7 +82,7 @@ it('keeps a place free for small files while large ones are running, but only if
   expect(films.filter(({ status }) => status === RUNNING)).toHaveLength(3)
 })
 
-it('the place that is kept for small files goes to a large file if many large files are waiting', () => {
+it('large files may use all places for running tasks if many large files are waiting', () => {
   const queue = new TaskQueue()
   const large = tasksOf(BIG_FILE_SIZE, 60)
   for (const task of [...large, ...tasksOf(1000, 1)]) queue.queueTask(task)

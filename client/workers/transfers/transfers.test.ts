@@ -63,7 +63,7 @@ describe('the task database', () => {
     database.close()
   })
 
-  it('never returns a file of a folder twice, even while the disk is too full to store which files were returned', async () => {
+  it('never returns the same file of a folder twice, even while the disk is full', async () => {
     const file = join(folder, 'tasks.db')
     const database = new TaskDatabase(file)
     await database.addChildren('p', records('a', 'b'))
@@ -140,7 +140,7 @@ describe('the task database', () => {
   })
 })
 
-it("an update keeps all readable tasks of a database that the client's first version has written", () => {
+it("an update keeps the tasks that the client's first version stored, except damaged ones", () => {
   const file = join(folder, 'tasks.db')
   const former = new DatabaseSync(file)
   former.exec(`CREATE TABLE task (id TEXT PRIMARY KEY, kind TEXT NOT NULL, record TEXT NOT NULL) WITHOUT ROWID;
@@ -525,7 +525,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('shows a deleted subfolder as a failed upload, but tries all subfolders again later if the whole folder is missing', async () => {
+  it('shows a failed upload if a subfolder is missing, but tries again later if the whole folder is missing', async () => {
     const root = join(folder, 'tree')
     mkdirSync(join(root, 'there'), { recursive: true })
     const walk = async () => {
@@ -552,7 +552,7 @@ describe('the transfer engine', () => {
     expect(await walk()).toEqual({ found: [], unreadable: ['gone', 'there'] })
   })
 
-  it('renames downloads that programs would read in the home folder, such as ".bash_profile"', async () => {
+  it('a download in the home folder gets no name that begins with a dot, such as ".bash_profile"', async () => {
     const home = join(folder, 'home')
     mkdirSync(join(home, 'Downloads'), { recursive: true })
     symlinkSync(home, join(folder, 'me'))
@@ -737,7 +737,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('if some files of a folder were deleted, downloads the others, and needs only a few requests to find out which are left', async () => {
+  it('if some files of a folder were deleted, few requests are enough to find the others', async () => {
     const fids = Array.from({ length: 300 }, (_, at) => `f${at}`)
     const gone = fids.filter((_, at) => at % 15 === 0)
     let asked = 0
@@ -771,7 +771,7 @@ describe('the transfer engine', () => {
     await engine.close()
   })
 
-  it('does not store a removed download again when a thread reports its temporary file later', async () => {
+  it('a removed download stays removed, even if a thread reports a temporary file for it later', async () => {
     const hooks: DownloadHooks[] = []
     const download: ByteThreads['download'] = (_job, given) => {
       hooks.push(given)
@@ -851,7 +851,7 @@ describe('the transfer engine', () => {
   })
 })
 
-it('asks for the list of a folder only until the caller cancels', async () => {
+it('stops asking for the file list of a folder when the caller cancels', async () => {
   const stop = new AbortController()
   let asked = 0
   const request = async () => {

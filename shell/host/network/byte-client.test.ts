@@ -80,7 +80,7 @@ describe.each(['http', 'https'] as const)('the client transfers large files over
     expect((await read('/refusing')).toString()).toBe('no')
   })
 
-  it('receives several files at once, even for slow readers', async () => {
+  it('receives several files at once, even if the caller reads slowly', async () => {
     const bodies = await Promise.all(
       Array.from({ length: 4 }, async (_, reader) => {
         const sum = createHash('sha1')
@@ -137,7 +137,7 @@ describe.each(['http', 'https'] as const)('the client transfers large files over
   })
 })
 
-it('receives a whole answer even if the caller cancels the previous answer, which has already ended', async () => {
+it('cancelling a finished answer does not disturb the next one', async () => {
   const url = `${service.https('drive.cloud.test')}/file`
   const first = (await clients.bytes.stream({ url }))!
   for await (const _ of first.stream);

@@ -162,7 +162,7 @@ it.each([
   expect(await json(clients.http, { url, method, body: 'content' })).toMatchObject({ method: next, body })
 })
 
-it('sends secret headers along with a redirect only within the same origin', async () => {
+it('sends no secret headers when a redirect leads to another origin', async () => {
   const headers = { Authorization: 'token', Cookie: 'a=b', 'X-Kind': 'kept' }
   const from = service.https('drive.cloud.test')
   const follow = async (to: string) =>

@@ -227,8 +227,8 @@ class Attempt {
   }
 
   /**
-   * Ends the request if the full answer takes longer than `timeout`. If this process was blocked meanwhile, the service
-   * gets a second `timeout`.
+   * Ends the request if the full answer takes longer than `timeout`. If this process was blocked meanwhile, it waits
+   * once more for the same time.
    */
   private limit(timeout: number, isAgain = false): void {
     const due = performance.now() + timeout

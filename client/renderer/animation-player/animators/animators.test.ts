@@ -44,7 +44,7 @@ it.each([
   expect(element).toEqual({ x: places.at(-1) })
 })
 
-it('the delay before an animation also passes while the animation is paused, and stop() moves the element to where the animation would end', () => {
+it('a pause does not stop the start delay of an animation, and stop() moves the element to its target', () => {
   const element = { x: 0 }
   const tween = new TweenAnimator({
     element,

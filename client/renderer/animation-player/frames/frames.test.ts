@@ -38,7 +38,7 @@ it.each([
     [1],
     [[1.5, 10, 1.5]],
   ],
-  ['that is held until the next keyframe', [key(0, [1], { h: 1 }), key(10, [2])], [9.9, 10], [[1], [2]]],
+  ['held until the next keyframe', [key(0, [1], { h: 1 }), key(10, [2])], [9.9, 10], [[1], [2]]],
   ['with an end value in the first keyframe', [key(0, [1], { e: [5] }), { t: 10 }], [5, 10], [[3], [5]]],
   [
     'on a curve at constant speed',
@@ -56,7 +56,7 @@ it.each([
     [3],
     [[30, 30]],
   ],
-])('computes an animated value %s', (_, k, frames, expected) => {
+])('computes an animated value: %s', (_, k, frames, expected) => {
   expect(values({ k }, frames)).toEqual(expected)
 })
 

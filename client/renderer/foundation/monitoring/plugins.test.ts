@@ -99,7 +99,7 @@ it.each([
   expect(getElementText({ textContent: text } as Node, page)).toBe(reported)
 })
 
-it('reports only the path of a picture from the drive, and "external" instead of the address of a picture from another site', () => {
+it('reports the address of a picture from the drive, but only "external" for a picture from another site', () => {
   const picture = shell.pictureUrl('https://visited.test/a b.png', { publicOnly: true })
   const own = shell.pictureUrl('https://drive.test/a.png')
   expect(hidePrivate(`"${picture}" "${own}"`, '/index.html')).toBe(

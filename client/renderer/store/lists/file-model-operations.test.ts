@@ -62,7 +62,7 @@ type FileEffects = (typeof store)['dispatch']['file']
 
 it.each([
   {
-    what: 'comes back from the recycle bin',
+    what: 'restored from the recycle bin',
     from: 'recycle',
     work: (file: FileEffects) => file.recoverRecyleFile({ record_list: ['r1'] }),
     to: 'all',
@@ -70,7 +70,7 @@ it.each([
     rows: [[], ['f']],
   },
   {
-    what: 'is deleted',
+    what: 'deleted',
     from: 'all',
     work: (file: FileEffects) => file.del({ fids: ['f'] }),
     to: 'recycle',
@@ -78,32 +78,29 @@ it.each([
     rows: [[], ['f']],
   },
   {
-    what: 'is moved away',
+    what: 'moved to another folder',
     from: 'doc',
     work: (file: FileEffects) => file.move({ fids: ['f'], targetFid: 'other' }),
     to: 'all',
     path: 'file/sort',
     rows: [['f'], []],
   },
-] as const)(
-  'a file that $what is handled correctly in the list that the user has opened meanwhile',
-  async change => {
-    const { from, work, to, path, rows } = change
-    const { file } = store.dispatch
-    const listWith = (fids: readonly string[]) => {
-      const total = fids.length
-      replies[path] = { data: { list: fids.map(fid => ({ fid })), total }, metadata: { _total: total } }
-    }
-    const begun = { data: { task_id: 't' } }
-    const done = { data: { finish: true, status: 2 } }
-    replies = { 'file/recycle/recover': begun, 'file/delete': begun, 'file/move': begun, task: done }
-    file.showList({ listType: from, sort: [] })
-    const ended = work(file)
-    listWith(rows[0])
-    file.showList({ listType: to, sort: [] })
-    await file.loadTableFiles({ listType: to, fid: 'folder' })
-    listWith(rows[1])
-    await settle(ended)
-    expect(store.getState().file[to].list.map(({ fid }) => fid)).toEqual(rows[1])
-  },
-)
+] as const)('updates a list that the user opens while a file is being $what', async change => {
+  const { from, work, to, path, rows } = change
+  const { file } = store.dispatch
+  const listWith = (fids: readonly string[]) => {
+    const total = fids.length
+    replies[path] = { data: { list: fids.map(fid => ({ fid })), total }, metadata: { _total: total } }
+  }
+  const begun = { data: { task_id: 't' } }
+  const done = { data: { finish: true, status: 2 } }
+  replies = { 'file/recycle/recover': begun, 'file/delete': begun, 'file/move': begun, task: done }
+  file.showList({ listType: from, sort: [] })
+  const ended = work(file)
+  listWith(rows[0])
+  file.showList({ listType: to, sort: [] })
+  await file.loadTableFiles({ listType: to, fid: 'folder' })
+  listWith(rows[1])
+  await settle(ended)
+  expect(store.getState().file[to].list.map(({ fid }) => fid)).toEqual(rows[1])
+})

@@ -7,7 +7,7 @@ import { getHashQuery } from './list-route.ts'
 
 const category = CustomMonitor.mainListShow
 
-/** Reports the start of a load. If the user's click has begun a report, the load becomes part of that report. */
+/** Starts to measure how long a list takes to load, or adds details to the measurement that a click has started. */
 export function reportLoadStart(question: Question): void {
   const options = { c3: question.fid ?? '', c4: question.listType, bl1: maskSecrets(question) }
   rendererTracker.Monitor(category, { options })

@@ -39,10 +39,7 @@ export function isFolderList(listType: string): boolean {
 
 export interface LocationAnchor {
   readonly fid: string
-  /**
-   * The file that the user wants to see. When its folder loads, the list shows the file at the top, and `item` is
-   * removed.
-   */
+  /** The file that the user looks for. The next load of its folder puts the file at the top and clears this field. */
   readonly item?: DriveFile
 }
 
@@ -263,8 +260,8 @@ export const listReducers = {
       ...before,
       list,
       total: Math.max(0, before.total - removed),
-      // When rows are removed, the service moves later entries up into earlier pages. So count only the pages that are
-      // still full. `loadNextPage` then loads the page after them again.
+      // The service fills the gaps of removed rows with files from later pages. So count only full pages.
+      // `loadNextPage` then loads the incomplete page again.
       page: Math.min(before.page, Math.floor(list.length / before.size)),
       selectedRowKeys: [],
       editingRowKey: gone.has(before.editingRowKey) ? '' : before.editingRowKey,

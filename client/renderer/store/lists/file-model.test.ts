@@ -95,9 +95,9 @@ const fids = (name: string, from: number, to: number) =>
     .map(({ fid }) => fid)
 
 it.each([
-  { why: 'answers too late', refuse: false },
-  { why: 'fails too late', refuse: true },
-])('a folder that $why does not change the list of the open folder', async ({ refuse }) => {
+  { why: 'succeeds later', refuse: false },
+  { why: 'fails later', refuse: true },
+])('keeps the rows of the open folder when the request for the previous folder $why', async ({ refuse }) => {
   if (refuse) refused.push({ match: 'pdir_fid=a', code: 22001 })
   const release = hold('pdir_fid=a')
   const first = open('a')
@@ -172,7 +172,7 @@ it('loads the next page even if it is requested at the moment when another page 
   off()
 })
 
-it('selects newly loaded pictures of a day only if all earlier pictures of that day are selected', async () => {
+it('selects newly loaded pictures of a day only if all other pictures of that day are selected', async () => {
   const { file } = store.dispatch
   const noon = (day: number) => new Date(2026, 0, day, 12).getTime()
   drive['image'] = folder('i', 150).map((entry, n) => ({
@@ -191,7 +191,7 @@ it('selects newly loaded pictures of a day only if all earlier pictures of that 
   }
 })
 
-it('ignores pages in the old order after sorting, and keeps the present order if the next sorting fails', async () => {
+it('ignores rows that were requested before the list was sorted, and keeps the present order if sorting fails', async () => {
   const { file } = store.dispatch
   await open('a')
   const release = hold('_page=2')
@@ -360,7 +360,7 @@ it.each([
   expect(all()).toMatchObject({ list: [], total: 0, error: { page: 1, code: 21001 } })
 })
 
-it('removes the error of a folder when it has loaded at a later attempt, even if the folder is empty', async () => {
+it('removes the error when a folder loads at the next attempt, even if the folder is empty', async () => {
   refused.push({ match: 'pdir_fid=c', code: 22001 })
   await open('c')
   expect(all().error).toMatchObject({ page: 1 })

@@ -55,7 +55,7 @@ it.each([
     sub: 'updated_at:desc',
   },
 ])(
-  'the order $choice chosen in "$list" applies to every list that supports it',
+  'after the user sorts "$list" by $choice, sorts "all" by $all and "music" by $normal',
   ({ list, choice, all, normal, sub }) => {
     saveSortChoice(list, choice)
     expect(['all', 'music', 'recent_sublist', 'img'].map(getStoredSort)).toEqual([

@@ -41,7 +41,7 @@ it.each([
   { hash: '#/list/all/f9-a', otherParams: { parentDirFid: 'f9', sort: 'updated_at:desc' } },
   { hash: '#/list/recent', otherParams: { showDelete: false } },
   { hash: '#/list/video', otherParams: {} },
-])('opens the image viewer with the options for the list at $hash', async ({ hash, otherParams }) => {
+])('opens the image viewer with the options for the page $hash', async ({ hash, otherParams }) => {
   vi.stubGlobal('location', { hash })
   const [record, code] = [
     { fid: 'f1', file_name: 'a.png', size: 104_857_599 },

@@ -33,7 +33,7 @@ it.each([
   expect([hasFastDownloadPrivilege, needShowFastSpeedGuide, fullLimitSpeed]).toEqual(expected)
 })
 
-it('removes the speed limit only if the service says so, and keeps all values that its answer leaves out', () => {
+it('keeps the speed limit and other known values until the service sends new ones', () => {
   const fastDLQuota = { quota: 3, used: 0, spl: 'on' }
   expect(withFastQuota(limited, { fastDLQuota })).toMatchObject({ fullLimitSpeed: true })
   expect(withFastQuota(limited, { fastDLQuota, fullLimitSpeed: false })).toMatchObject({

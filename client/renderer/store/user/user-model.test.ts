@@ -173,7 +173,7 @@ it('shows the stored user until the service answers, and nobody after a sign-out
   expect(asked()).toEqual(signedOut)
 })
 
-it('asks all services at once, and keeps the old data of services that fail', async () => {
+it('asks all services at the same time, and keeps the old data if a service fails', async () => {
   await signIn()
   done = []
   const member = Promise.withResolvers<unknown>()

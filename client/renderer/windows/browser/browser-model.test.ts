@@ -53,7 +53,7 @@ it('closes a tab that only started a download; if no other tab is open, the tab 
   expect(tabs().map(({ url }) => url)).toEqual(['https://a.example/a.csv'])
 })
 
-it('closes a tab that only started a download, and shows the same tab as before', () => {
+it('closes a tab that only started a download, and returns to the tab that was selected before', () => {
   for (const name of ['first', 'second']) dispatch.browser.open({ url: `https://a.example/${name}` })
   const before = tabs()[0]!.id
   dispatch.browser.select(before)

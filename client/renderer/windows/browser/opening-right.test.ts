@@ -4,7 +4,7 @@ import { OpeningRight } from './opening-right.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('lets a site open one window for each click, and refuses a window while another waits for a click', async () => {
+it('lets a site open one window for each click; while one request waits for a click, refuses all others', async () => {
   const right = new OpeningRight(true)
   expect(await right.take()).toBe('own')
   const first = right.take()
@@ -18,7 +18,7 @@ it('lets a site open one window for each click, and refuses a window while anoth
   expect([await right.take(), vi.getTimerCount()]).toEqual(['clicked', 0])
 })
 
-it('lets a site open one window without a click, but not the system browser', async () => {
+it('a site can open one window without a click, but needs a click to open the system browser', async () => {
   const right = new OpeningRight(true)
   const outside = right.take({ clicked: true })
   await vi.advanceTimersByTimeAsync(5000)

@@ -14,8 +14,8 @@ export class OpeningRight {
   private wake: (() => void) | undefined
 
   /**
-   * `isWanted`: whether the user has opened the site. A site that was opened without a click may open nothing by
-   * itself. Otherwise such sites could open one another without end.
+   * `isWanted`: whether the user has opened the site. If not, the site needs a click to open anything. Otherwise sites
+   * could open one another without end.
    */
   constructor(isWanted: boolean) {
     if (isWanted) this.left = 'own'

@@ -126,7 +126,7 @@ it('uploads a changed file again, even if it has its old size and time', async (
   expect(lastOp).toBe('touch')
 })
 
-it('tries less and less often while the service fails, tries a new file within seconds, and finishes when the service works again', async () => {
+it('retries a failed upload less and less often, but tries a new file within seconds', async () => {
   refusal = { why: 'network', error: new BizError({ status: 500 }) }
   const { work, find } = begin('a')
   await vi.advanceTimersByTimeAsync(60_000)

@@ -111,7 +111,7 @@ describe('the schedule of a backup', () => {
   })
 })
 
-it('accepts a file when it stops changing, or every minute if it changes all the time', () => {
+it('releases a file for upload when it stops changing, and once a minute if it never stops', () => {
   const taken: string[] = []
   const files = new RestlessFiles(found => void taken.push(...found.map(({ key, size }) => `${key} ${size}`)))
   const write = (key: string, size: number) =>

@@ -244,8 +244,8 @@ export class DownloadStarter {
       return { fileSize, version: '' }
     }
     if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
-    // The error may come from a proxy, so try a new link. If the size there differs from the size in the drive,
-    // downloading again would fail, too.
+    // The error may come from a proxy, so try a new link. If the size at the new link differs from the size in the
+    // drive, downloading again would fail, too.
     this.url = ''
     const remote = await this.probe()
     if (remote.fileSize !== (this.statedSize ?? remote.fileSize)) return undefined

@@ -263,7 +263,7 @@ it('continues after its disk was plugged in again, even if the file has a new in
 })
 
 describe.each(sizes)('downloading a $kind file', ({ length, part }) => {
-  it('continues after a pause with the missing bytes', async () => {
+  it('downloads only the missing bytes after a pause', async () => {
     serve(length)
     const task = new Task()
     await task.pauseAfter(part)
@@ -414,7 +414,7 @@ describe('downloading to a disk without hard links', () => {
   })
 })
 
-it('never writes a whole file in place of a part', async () => {
+it('never saves a whole file as a part if the service ignores the requested range', async () => {
   const answerWhole: Trouble = (_from, _to, response) => {
     response.writeHead(200, { etag: service.etag, 'content-length': service.bytes.length })
     response.end(service.bytes)
@@ -433,7 +433,7 @@ it('never writes a whole file in place of a part', async () => {
   expect(existsSync(small.path)).toBe(false)
 })
 
-it.each(sizes)('never saves the page of a proxy as a $kind file', async ({ length }) => {
+it.each(sizes)('does not save a web page that a proxy sends instead of a $kind file', async ({ length }) => {
   serve(length)
   service.trouble = (_from, _to, response) => {
     response.end('<html>')
@@ -488,7 +488,7 @@ it('continues a hundred downloads at once in a folder with thousands of files', 
 })
 
 // These tests create files of another user, which only root can do.
-describe.runIf(process.getuid?.() === 0)('in a folder that other users can change', () => {
+describe.runIf(process.getuid?.() === 0)('downloading to a folder that other users can change', () => {
   const stranger = 4711
   let task: Task
   let elsewhere: string
@@ -530,7 +530,7 @@ describe.runIf(process.getuid?.() === 0)('in a folder that other users can chang
   })
 })
 
-it('keeps to the chosen folder on a disk that gives folders new inode numbers', async test => {
+it('saves files only in the chosen folder, even on a disk that changes inode numbers', async test => {
   needMount(test)
   const disk = join(folder, 'stick')
   mkdirSync(disk)
@@ -567,7 +567,7 @@ it('creates no folder that is too deep to be opened', async () => {
   expect(readdirSync(folder)).toEqual([])
 })
 
-it('gives files that finish at the same time different names', async () => {
+it('gives different names to files that finish at the same time', async () => {
   serve(SMALL)
   const tasks = ['x-1', 'x-2', 'x-3'].map(taskId => new Task({ taskId }).start().outcome)
   const names = (await Promise.all(tasks)).map(([, result]) => result!.path)

@@ -39,7 +39,7 @@ test('a thread ends only after it had no work for a while, and new work starts a
   expect(started).toBe(2)
 })
 
-test('a disk that does not answer delays neither other files nor the end of the pool', async context => {
+test('if a disk does not answer, the thread pool can still read other files and close', async context => {
   needHungDisk(context)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const disk = mountHungDisk()

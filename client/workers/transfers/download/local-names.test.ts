@@ -22,7 +22,7 @@ it('gives folders different names if the disk ignores upper and lower case', () 
   expect(places(false)).toEqual(['Photos', 'photos/x', 'photos'])
 })
 
-it('replaces characters in names that USB sticks refuse', () => {
+it('replaces characters that USB sticks do not allow in names', () => {
   const nameBoth = (ignoresCase: boolean) => {
     const folders = new LocalFolders(ignoresCase)
     const place = folders.find('top/2027: plans')

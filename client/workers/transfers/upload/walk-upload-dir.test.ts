@@ -10,7 +10,7 @@ const disk: Disk = {
   readFolder: async (path, _, within) => (await Array.fromAsync(readFolder(path, within))).flat(),
 }
 
-it('does not follow a link that has replaced a folder, but still creates the parent folder', async () => {
+it("does not follow a link that has replaced a folder, but creates the link's parent folder in the drive", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'walk-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   mkdirSync(join(folder, 'up/2026'), { recursive: true })

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('offers more space only once if several files cannot be saved, and again when the user tries again', async () => {
+it('if several saves fail together, offers more space only once; if a later save fails, offers it again', async () => {
   vi.spyOn(bridge, 'invoke').mockResolvedValue('' as never)
   const offers = vi.spyOn(bridge.biz, 'evokeMainWin').mockReturnValue()
   const request = async () => {

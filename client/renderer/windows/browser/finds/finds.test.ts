@@ -28,7 +28,7 @@ it('lists the files that a page links to, each once and films first', () => {
   ])
 })
 
-it('matches a listed site only by whole parts of its host name', () => {
+it('matches a listed site and its subdomains, but not other sites with similar names', () => {
   const list = ['*.one.example', 'two.example']
   const isListed = (host: string) => isListedSite(`https://${host}/a`, list)
   expect(['one.example', 'a.one.example', 'two.example'].every(isListed)).toBe(true)

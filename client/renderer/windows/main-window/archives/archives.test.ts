@@ -212,7 +212,7 @@ it.each([
   expect([kept, toasts]).toEqual([undefined, []])
 })
 
-it('keeps a decompression whose status cannot be loaded, and follows it again after the next start', async () => {
+it('if the status of a decompression cannot be loaded, the client tries again after its next start', async () => {
   service['task'] = () => 'lost'
   await begin()
   await vi.advanceTimersByTimeAsync(300_000)

@@ -48,7 +48,7 @@ it('offers a trial once a day, and shows the highest speed when it ends', () => 
   })
 })
 
-it('offers no trial if the client cannot store that it has offered one', () => {
+it('offers no trial if the client cannot store the time of the offer', () => {
   vi.mocked(showDesktopNotification).mockClear()
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(localStorage, 'setItem').mockImplementation(() => {

@@ -51,7 +51,7 @@ it.each([
   ['1800000000000', 1_800_000_000_000],
   [0, undefined],
   [undefined, undefined],
-])('a coupon whose end is given as %o ends at %o', (expired_at, end) => {
+])('reads the end time %o of a coupon as %o', (expired_at, end) => {
   expect(getCouponEndTime(used, soundCoupons({ c: { expired_at } }))).toBe(end)
 })
 

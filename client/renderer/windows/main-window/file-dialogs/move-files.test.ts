@@ -35,9 +35,13 @@ afterEach(() => {
 })
 
 it.each([
-  { why: 'nothing else was selected', chooses: undefined, chosen: ['a'] },
-  { why: 'the user has selected another file meanwhile', chooses: 'c', chosen: ['c'] },
-])('after moving "b" but not "a", the selection is $chosen if $why', async ({ chooses, chosen }) => {
+  { why: 'a file that cannot be moved stays selected', chooses: undefined, chosen: ['a'] },
+  {
+    why: 'if the user selects another file during the move, only that file is selected',
+    chooses: 'c',
+    chosen: ['c'],
+  },
+])('$why', async ({ chooses, chosen }) => {
   meanwhile = () => chooses && dispatch.file.changeListFile({ selectedRowKeys: [chooses] })
   const target = { fid: 'box', name: 'box' }
   await moveFilesTo(files.slice(0, 2), target, CustomMonitor.mainMove)

@@ -30,16 +30,13 @@ beforeEach(async () => {
 afterEach(() => vi.restoreAllMocks())
 
 it.each([
-  { does: 'does nothing else', edits: '', edited: 'new' },
-  { does: 'renames another file', edits: 'old', edited: 'old' },
-])(
-  'edits the name of the $edited entry if the user $does while a new folder is created',
-  async ({ edits, edited }) => {
-    meanwhile = () => dispatch.file.changeListFile({ editingRowKey: edits })
-    await createNewFolder()
-    expect(store.getState().file.all.editingRowKey).toBe(edited)
-  },
-)
+  { does: 'lets the user type its name', edits: '', edited: 'new' },
+  { does: 'lets the user finish renaming another file', edits: 'old', edited: 'old' },
+])('after creating a folder, $does', async ({ edits, edited }) => {
+  meanwhile = () => dispatch.file.changeListFile({ editingRowKey: edits })
+  await createNewFolder()
+  expect(store.getState().file.all.editingRowKey).toBe(edited)
+})
 
 it('creates no new folder until a file that is being renamed has a valid name', async () => {
   const made = vi.fn()

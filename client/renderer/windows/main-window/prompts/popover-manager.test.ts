@@ -59,7 +59,7 @@ it('guides for new users wait for the update prompt, and other prompts wait for 
   expect(opened.slice(2)).toEqual(['share_list', 'add_shortcut'])
 })
 
-it('if there are no guides for new users, other prompts do not wait for them', async () => {
+it('if there are no guides for new users, opens the other prompts without waiting', async () => {
   for (const name of ['newpeoplleend', 'version_update', 'share_list']) ask(name)
   await wait()
   expect(opened).toEqual(['version_update', 'share_list'])

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readHotQueries } from './hot-queries.ts'
 
-it('leaves out suggested searches without a position, sorts the others, and reads the hint of the search field', () => {
+it('sorts the suggested searches by their number, and leaves out those without a number', () => {
   const items = [
     { sn: 2, label: '二', value: 'b' },
     { sn: 1, label: '一', value: 'a' },

@@ -160,7 +160,7 @@ it.each([
   expect(new Set(await chosen())).toEqual(new Set(now))
 })
 
-it('fails instead of loading only part of a folder that its owner changes all the time', async () => {
+it('reports an error if the owner changes a folder so often that the client cannot load all its files', async () => {
   await copy(link('a'))
   // Simulate an owner who keeps changing the folder: whenever the client requests page 2, the last file moves to the
   // front of the folder.

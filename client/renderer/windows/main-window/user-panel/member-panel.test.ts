@@ -14,7 +14,7 @@ it.each([
   ['NORMAL', 'FAST_SVIP', { banner: 'fastvip', rightsHint: HAS, buyBtnText: '查看', first: '无限传输' }],
   ['SUPER_VIP', 'FAST_SVIP', { banner: 'svip', rightsHint: HAS, buyBtnText: '升级', first: '无限云收藏' }],
 ])(
-  'shows the right panel to a member of type "%s" with the fast membership "%s"',
+  'chooses the panel for a member of type "%s" with the fast membership "%s"',
   (member_type, fast, { first, ...shown }) => {
     const panel = getMemberPanel({ member_type, ...(fast && { fast_member_type: fast }) })
     expect(panel).toMatchObject(shown)

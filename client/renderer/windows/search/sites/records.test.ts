@@ -8,7 +8,7 @@ const page = (url: string, count: number, age = 0): VisitedPage => {
   return { id: `${url} ${age}`, url, name: url, icon_url: '', count, update_time: NOW - age }
 }
 
-it('finds pages that are visited often, even if their queries differ', () => {
+it('finds pages that the user visits often, and ignores the part of an address after "?"', () => {
   const visits = [
     page('https://a.example/x?1', 2),
     page('https://a.example/x?2', 2, DAY),

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { crumbsOf, fitCrumbs } from './crumbs.ts'
 
-it('names each folder on the path, with its address', () => {
+it('lists each folder on the path with its name and address', () => {
   const path = `/list/all/1-${encodeURIComponent('工作')}/2-a*101b*100c`
   expect(crumbsOf(path).map(({ name, path, fid }) => [name, decodeURIComponent(path), fid])).toEqual([
     ['我的文件', '/list/all', '0'],

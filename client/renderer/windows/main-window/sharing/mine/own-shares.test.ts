@@ -98,7 +98,7 @@ it('stops waiting for a share at the sign-out', async () => {
 it.each([
   { goes: '/list/myshare/s1', end: '/list/myshare', refreshes: 0 },
   { goes: '/list/all', end: '/list/all', refreshes: 1 },
-])('shows $end after stopping a share if the user has gone to $goes meanwhile', async step => {
+])('if the page $goes is open when a share stops, the client then shows the page $end', async step => {
   const place = { hash: '/list/myshare/s1' }
   vi.stubGlobal('location', place)
   let refreshes = 0

@@ -7,7 +7,7 @@ import { saveShareFiles } from './save-share-files.ts'
 
 afterEach(() => vi.restoreAllMocks())
 
-it('shows saved files in the open folder if the user has returned to the drive meanwhile', async () => {
+it('refreshes the open folder if the user closes the share while its files are being saved', async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   let drive: object[] = []
   const serve = (path: string): object => {
