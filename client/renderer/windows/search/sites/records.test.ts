@@ -31,6 +31,9 @@ it('groups visits by day', () => {
   ])
 })
 
+const names = (nodes: ReturnType<typeof buildBookmarkTree>): unknown[] =>
+  nodes.map(({ name, children }) => (children ? [name, ...names(children)] : name))
+
 it('puts bookmarks into the right folders, and keeps the folder "A/BC" apart from "AB/C"', () => {
   const list: Bookmark[] = [
     { guid: '1', name: 'A', is_dir: true, index: 1 },
@@ -40,10 +43,17 @@ it('puts bookmarks into the right folders, and keeps the folder "A/BC" apart fro
     { guid: '5', name: 'page', url: 'https://a', is_dir: false, dir_path: 'AB\u007fC', index: 5 },
     { guid: '6', name: 'lost', url: 'https://b', is_dir: false, dir_path: 'X', index: 6 },
   ]
-  const names = (nodes: ReturnType<typeof buildBookmarkTree>): unknown[] =>
-    nodes.map(({ name, children }) => (children ? [name, ...names(children)] : name))
   expect(names(buildBookmarkTree(list))).toEqual([
     ['A', ['BC']],
     ['AB', ['C', 'page']],
   ])
+})
+
+it('still shows all bookmarks if one of the folders has no name', () => {
+  const list: Bookmark[] = [
+    { guid: '1', name: '', is_dir: true, dir_path: '', index: 1 },
+    { guid: '2', name: 'A', is_dir: true, dir_path: '', index: 2 },
+    { guid: '3', name: 'page', url: 'https://a', is_dir: false, dir_path: 'A', index: 3 },
+  ]
+  expect(names(buildBookmarkTree(list))).toEqual([[''], ['A', 'page']])
 })
