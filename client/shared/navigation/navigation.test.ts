@@ -18,10 +18,10 @@ it.each([
   expect(getCurrentRouteName(hash, '/renderer/index.html')).toBe(name)
 })
 
-it.each(['旅行/2024-05 100%', 'a*b', '/-%'])(
+it.each(['旅行/2024-05 100%', 'a*b', '/-%', 'a\u2028b\u2029c'])(
   'the title "%s" can be put into an address and read back unchanged',
   title => {
-    expect(escapePathTitle(title)).not.toMatch(/[/-]/)
+    expect(decodeURIComponent(escapePathTitle(title))).not.toMatch(/[/\u2028\u2029-]/)
     expect(unescapePathTitle(escapePathTitle(title))).toBe(title)
   },
 )
