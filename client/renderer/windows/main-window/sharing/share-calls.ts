@@ -1,6 +1,7 @@
 import { EShareErrorCode, type EShareStatus } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import type { ShareRecord } from '#shared/formats/shares.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared/request/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import type { PageMetadata } from '../../../api/files.ts'
@@ -33,7 +34,7 @@ interface Sharer {
 /** Fills in a default name and picture for the user who has shared the files. */
 export function normalizeSharer({ nick_name, avatar_url }: Sharer = {}): Required<Sharer> {
   return {
-    nick_name: nick_name || '你的好友',
+    nick_name: spelledName(nick_name) || '你的好友',
     avatar_url: avatar_url?.replace(/^http:/i, 'https:') || DEFAULT_AVATAR,
   }
 }

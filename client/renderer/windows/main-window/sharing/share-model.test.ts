@@ -124,6 +124,13 @@ it('opens a link at the second try if the first answer was empty', async () => {
   expect(opened).toBe(1)
 })
 
+it('shows the name of the sharer without marks that would turn the text around it', async () => {
+  const author = { nick_name: '\u202e小明' }
+  trouble = path => (path === 'token' ? { data: { stoken: '1', author } } : undefined)
+  await copy(link('a'))
+  expect(state().author.nick_name).toBe('小明')
+})
+
 it('opens a link that was copied before the start, even if the user is signed in only later', async () => {
   vi.spyOn(shell.clipboard, 'readText').mockResolvedValue(link('a'))
   store.dispatch.user.updateUserInfo({ isLogin: false })
