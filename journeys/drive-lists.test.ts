@@ -176,6 +176,18 @@ describe('navigation between lists', () => {
     expect(decodeURIComponent(main.url())).toMatch(/-工作\/.*-会议$/)
   })
 
+  it('opens a folder that lies below fifteen thousand others, as one from a harmful archive can', async () => {
+    await put('深/0.txt')
+    const levels = [fidOf('深')]
+    while (levels.length < 15_000) levels.push(tree().createFolder(UID, levels.at(-1)!, '层').fid)
+    tree().createFolder(UID, levels.at(-1)!, '底')
+    await goTo(main, '/list/doc')
+    await main.waitForSelector(name('0.txt'))
+    await goTo(main, `/list/all/${levels.map(fid => `${fid}-a`).join('/')}`)
+    await main.waitForSelector(name('底'))
+    await goTo(main, '/list/all')
+  })
+
   it('shows a long name completely, even at the lower edge of the window', async () => {
     await put(`/长名/${'很长的名字'.repeat(40)}.txt`, { count: 40 })
     await openFolder('/长名')

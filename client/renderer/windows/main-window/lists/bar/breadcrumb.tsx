@@ -28,7 +28,9 @@ interface BreadcrumbProps {
 export function Breadcrumb({ className, canDrop = false }: BreadcrumbProps) {
   const { pathname } = useLocation()
   const box = useRef<HTMLDivElement>(null)
-  const [room, setRoom] = useState(Number.POSITIVE_INFINITY)
+  // Until the room is measured, only the ends of the path are shown. If thousands of folders lie above the open one, the
+  // links to all of them would fill the memory.
+  const [room, setRoom] = useState(0)
   useLayoutEffect(() => {
     const element = box.current!
     const measure = () => setRoom(element.clientWidth)

@@ -23,13 +23,17 @@ export function crumbsOf(pathname: string): Crumb[] {
     const name = FILE_TYPE_NAMES[kind as EFileTypeKey]
     return [root, { name, path: `${start}/${folders.slice(0, 2).join('/')}` }]
   }
+  let end = start.length
   return [
     root,
-    ...folders.flatMap((folder, index) => {
+    ...folders.flatMap(folder => {
+      end += 1 + folder.length
       const [level] = getFileLevelFromPath(`/list/all/${folder}`)
       // Leave out the parts of the address that aren't folders.
       if (!level || folder === 'staticdir') return []
-      const path = `${start}/${folders.slice(0, index + 1).join('/')}`
+      // A part of `pathname` takes no memory of its own. If thousands of folders lie above the open one, joining their
+      // addresses anew would take gigabytes.
+      const path = pathname.slice(0, end)
       return { name: spelledName(level.title) || level.fid, path, fid: level.fid }
     }),
   ]
