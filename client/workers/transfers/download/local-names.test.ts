@@ -43,6 +43,13 @@ it('never gives a file the name of a folder beside it, even after a restart', ()
   }
 })
 
+it('needs little memory for thousands of nested folders', () => {
+  const before = process.memoryUsage().heapUsed
+  const place = new LocalFolders().find(`top${'/一层又一层的文件夹'.repeat(3000)}`)
+  expect(process.memoryUsage().heapUsed - before).toBeLessThan(50_000_000)
+  expect(Buffer.byteLength(place)).toBeGreaterThan(4096)
+})
+
 it.runIf(process.platform === 'linux')(
   'finds out whether the disk ignores upper and lower case, and deletes its test file',
   async () => {

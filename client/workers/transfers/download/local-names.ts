@@ -6,6 +6,11 @@ import { takeFreeName } from '../free-name.ts'
 
 // File systems allow 255 bytes for a name. Five bytes are kept free, since the name may need a number.
 const MOST_BYTES = 250
+/**
+ * If a folder's path in the drive has more characters than this, its path on this disk would have more than 4096 bytes.
+ * Linux accepts no such path, so every download into the folder fails.
+ */
+const LONGEST_PATH = 10_000
 
 /**
  * Converts a name in the drive, which can have 250 characters of three bytes each, into a name that this disk accepts.
@@ -46,6 +51,8 @@ export class LocalFolders {
    * drive, which begins with the name of the downloaded folder.
    */
   find(listed: string): string {
+    // Cut off what is too long anyway. Thousands of nested folders, each with a path of its own, would fill the memory.
+    if (listed.length > LONGEST_PATH) return this.find(listed.slice(0, LONGEST_PATH))
     const known = this.places.get(listed)
     if (known !== undefined) return known
     const end = listed.lastIndexOf('/')
