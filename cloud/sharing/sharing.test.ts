@@ -332,6 +332,8 @@ describe('the download of a whole share', () => {
   it('a share with folders is downloaded as one archive, which keeps every file in its folder', async () => {
     put('pack/a/one.txt', 'one')
     put('pack/../up.txt', 'up')
+    put('pack/b\\c', 'first')
+    put('pack/b_c', 'second')
     const made = await share([folder('pack'), put('other/pack', 'a file of the same name')], {
       title: '打包',
     })
@@ -343,6 +345,8 @@ describe('the download of a whole share', () => {
     expect(archive.nodes.map(({ name }) => name).sort()).toEqual([
       '_',
       'a',
+      'b_c',
+      'b_c(1)',
       'one.txt',
       'pack',
       'pack(1)',
