@@ -21,7 +21,7 @@ interface Domains {
   transfers: Transfers
 }
 
-/** Adds the endpoints of all parts of the cloud. If one part needs another, it gets it as an argument. */
+/** Adds the endpoints of all parts of the cloud. */
 function registerDomains(cloud: Cloud, options: CloudOptions): Domains {
   const accounts = registerAccounts(cloud, { demo: options.demo ?? false })
   const push = registerPush(cloud)

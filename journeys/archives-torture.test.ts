@@ -18,7 +18,7 @@ const evidence = evidenceFolder()
 const random = randomOf(SEED)
 const below = (limit: number) => Math.floor(random() * limit)
 
-/** Each path with its bytes. The path of an empty folder ends in "/". */
+/** The path and content of each file. The path of an empty folder ends in "/". */
 type Content = Record<string, string>
 
 interface Choice {

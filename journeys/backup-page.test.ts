@@ -88,8 +88,8 @@ it('the user can back up a folder, open it in the drive, and remove the backup',
   await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
   await seen('备份失败，流量不足')
   await main.locator('.cashier-close').click()
-  // When the pointer moves, the window asks the service for the user's membership. The answer would let the backup
-  // continue at once, so it is held back.
+  // When the pointer moves, the window requests the user's membership. The answer would continue the backup before the
+  // click, so the test delays the answer.
   await running.cloud.steer.post('/faults', { path: MEMBER, times: 0, fault: { held: true } })
   await setCapacity(1e12)
   await main.locator('.backup-item .task-status').hover()
@@ -133,8 +133,8 @@ it("one click starts a backup of the messenger's files, and the user can change 
         minute,
       ),
     )
-  // The backup time ends at 06:00, so it can't also begin then. But the user chooses the hour before the minutes, so
-  // the page must accept 06:00 for a moment.
+  // The user first chooses the hour 6, then 30 minutes. In between, the page must accept 06:00 as the start, although
+  // the backup time also ends at 06:00.
   await settings.select(begin('时'), '6')
   await settings.select(begin('分'), '30')
   await beginsAt(6, 30)
@@ -169,7 +169,7 @@ it("one click starts a backup of the messenger's files, and the user can change 
   const desktopTypes = () =>
     main.evaluate(() => store.getState().backupPreference.desktopBackup?.setting?.fileTypes?.length ?? 0)
   const before = await desktopTypes()
-  // Clicks on two file types both count, however quickly the second one follows.
+  // If the user clicks two file types quickly, both clicks count.
   await settings.$$eval(`${group('桌面备份')} .backup-file-types > *`, ([one, other]) => {
     for (const box of [one, other]) (box as HTMLElement).click()
   })

@@ -211,14 +211,15 @@ it(
  */
 async function processOfSite(browser: Page, root: number): Promise<number> {
   const before = await workOfRenderers(root)
-  // The script does a fixed amount of work. So its process uses the most processor time, even on a busy machine.
+  // The script ends after a fixed amount of work, not after a fixed time. So its process always uses the most processor
+  // time.
   await inSite(browser, '{ let sum = 0; for (let round = 0; round < 5e8; round++) sum += round % 7; sum }')
   const after = await workOfRenderers(root)
   const [first] = [...after].sort((a, b) => b[1] - (before.get(b[0]) ?? 0) - (a[1] - (before.get(a[0]) ?? 0)))
   return first![0]
 }
 
-/** Processor time by process, of all renderers that the client has started. */
+/** Returns the processor time of each renderer that the client has started, by process id. */
 async function workOfRenderers(root: number): Promise<Map<number, number>> {
   const parents = new Map<number, number>()
   const work = new Map<number, number>()

@@ -34,7 +34,7 @@ async function searchWeb(): Promise<Frame> {
 
 const PANEL_TITLES = { 历史记录: '历史访问记录', 书签: '网页书签' }
 
-/** Clicks a button that opens a panel. The mouse button stays pressed for a moment, as a user's does. */
+/** Clicks a button that opens a panel. The click takes a moment, like a real user's click. */
 async function openPanel(button: keyof typeof PANEL_TITLES, clicks = 1): Promise<Frame> {
   await browser.locator(`.tool-panel::-p-text(${button})`).click({ delay: 80, count: clicks })
   return until('the panel', async () => {

@@ -283,7 +283,7 @@ it('shows an error if a download cannot be passed to another browser', async () 
     await inSite(browser, 'document.querySelector("a").click()')
     return browser.waitForSelector('::-p-text(无法打开系统浏览器)', { timeout: 3000 }).catch(() => null)
   })
-  // The system's browser must get only the address of the clicked link. The site "eager" started its download without a
+  // The system's browser must open only the clicked download, not the one that the site "eager" has started without a
   // click.
   const addresses = async () => [...new Set((await readFile(opened, 'utf8')).trim().split('\n'))]
   expect(await addresses()).toEqual([`${sites.at('a')}/report`])

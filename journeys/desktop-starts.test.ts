@@ -78,10 +78,7 @@ function wordsOf(command: string): string[] {
   return [...words].map(([, quoted, plain]) => quoted?.replace(/\\(.)/g, '$1') ?? plain!)
 }
 
-/**
- * Returns the id of the process that has started the client after the click on the link. The test doesn't know this id,
- * so the function searches all processes.
- */
+/** Searches all processes for the start command that the click on the link has run, and returns its process id. */
 function starterOf(dataDir: string): number {
   const found = readdirSync('/proc').find(pid => {
     try {

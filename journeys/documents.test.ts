@@ -75,7 +75,7 @@ it('links in a PDF open, and its zoom keys do not change the windows of the clie
   desktop('xdotool', 'key', 'alt+F4')
   await until('the document', () => inFront().includes('链接.pdf'))
 
-  // Clicks on the bar above the document, beside the name. The document then has the keyboard.
+  // Clicks on the bar above the document, beside the name. Key presses then go to the document.
   const scale = () => document.evaluate(() => devicePixelRatio)
   const usual = await scale()
   desktop('xdotool', 'mousemove', x + 300, y + 112, 'click', 1, 'key', 'ctrl+minus', 'key', 'ctrl+minus')

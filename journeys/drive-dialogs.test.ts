@@ -40,7 +40,7 @@ async function choose(name: string, command: string): Promise<void> {
   await main.locator(`.operation-menu li::-p-text(${command})`).click()
 }
 
-/** A folder of its own for one test. Names that end in "/" are folders. */
+/** Creates a folder with these files and folders. The names of folders end in "/". */
 function makeFolder(name: string, entries: readonly string[]): string {
   const { fid } = tree().createFolder(UID, '0', name)
   const content = cloud.files.contents.add(Buffer.from(name))

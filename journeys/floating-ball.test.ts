@@ -178,8 +178,8 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
 
     await main.locator('aria/设置[role="button"]').click()
     const settings = await client.page('modal-preference.html')
-    // Puts the mouse pointer where the floating ball opens its list of transfers. This list must stay closed when the
-    // user switches on the ball.
+    // Puts the mouse pointer where the floating ball's list would appear. This list must stay closed when the user
+    // switches on the ball.
     desktop('xdotool', 'mousemove', listPlace.x + 120, listPlace.y + 60)
     const other = underPointer()
     await settings.locator('::-p-text(开启桌面悬浮球)').click()

@@ -107,8 +107,7 @@ it('each window reports errors, failed requests and failed pictures, with user a
   await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
   await arrives('the slow request', 2, log => log['c4'] === path && log['w_rt'] >= 1500)
 
-  // The next error happens just before the window closes. The report about it is sent only after that, and must still
-  // arrive.
+  // The next error happens just before the window closes. Its report must still arrive.
   await fail(settings, 'last words')
   await settings.locator('[aria-label="关闭"], [title="关闭"]').click()
   await arrives('the last error', 1, log => log['w_msg'] === 'last words')

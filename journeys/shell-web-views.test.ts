@@ -7,7 +7,7 @@ import { startShellForTest, type TestShell } from './support/shell.ts'
 import { startSites } from './support/sites.ts'
 import { until } from './support/until.ts'
 
-// Variables of the page journeys/pages/ground/, in which parts of these tests run.
+// Parts of these tests run in the page journeys/pages/ground/. These variables exist there.
 declare const ground: { shell: import('../shell/page/types.ts').PageShell }
 declare const document: any
 declare const seen: [string, any][]

@@ -212,7 +212,7 @@ it('views that lie over a page can call the main process, but other frames canno
   await until('the message', () => frame.evaluate(() => ground.heard.includes('for the view')))
   expect(await heard(page)).toEqual([])
 
-  // A frame that the page made itself gets no bridge, even with a page of ours in it.
+  // An iframe that the page creates can't call the main process, even if the iframe shows the same page again.
   const own = await page.evaluate(async url => {
     const element = document.createElement('iframe')
     element.src = `/${url}`

@@ -39,7 +39,7 @@ it('runs cloud and client once per data folder, ends both on Ctrl+C, and can sta
   const ask = () => fetch(`${control.address}/qr`, { headers: { 'x-control-token': control.token } })
   expect((await ask()).status).toBe(200)
 
-  // "npm start --data DIR", without the "--" that npm wants before it.
+  // If a user types "npm start --data DIR" without "--" before "--data", npm passes on only DIR.
   const second = start(dataDir, [dataDir], { npm_config_data: 'true' })
   expect(await second.exit).toEqual([0, null])
   expect(second.said()).toContain('already runs')
@@ -120,8 +120,8 @@ it('says in one sentence that the data folder cannot be used', async () => {
   expect(await exit).toEqual([1, null])
   expect(said()).toMatch(/^The data folder .+ can't be used: ENOTDIR.+--data\.\n$/)
 
-  // The data folder may disappear after the start command has checked it. So the client itself must report this
-  // problem, too, and is started here without the command.
+  // The data folder may disappear after the start command has checked it. Then the client itself must report the
+  // problem.
   const alone = spawn(process.execPath, [
     join(root, 'client/main/index.ts'),
     ...['--data', file, '--pages', dataDir],

@@ -24,8 +24,8 @@ const BLANK = 0x20
 const HOLE = '\u0000hole\u0000'
 
 /**
- * Puts the already serialised `inner` into a larger value, without parsing `inner`. `around` returns the larger value,
- * with `hole` in the place of `inner`.
+ * Serialises a value that contains `inner`, without parsing `inner`. `around` must return this value, with `hole` where
+ * `inner` belongs.
  */
 export function serializeAround(inner: Serialized, around: (hole: unknown) => unknown): Serialized {
   const [head, tail] = encode(around(HOLE)).split(JSON.stringify(HOLE)) as [string, string]

@@ -66,7 +66,7 @@ export interface PageHost {
   onPacket(receive: (packet: string) => void): void
 }
 
-/** The channel on which the host sends the pages the list of keyboard shortcuts whenever this list changes. */
+/** The channel for the list of keyboard shortcuts. The host sends the list to all pages whenever it changes. */
 export const ACCELERATORS_CHANNEL = 'shell:accelerators'
 
 /** The origin of the browser's own PDF viewer, which is an extension. */

@@ -50,8 +50,8 @@ if (command === 'start' && isPinned() && !isIncomplete) {
 }
 
 /**
- * Without a lock, commands in two terminals would remove each other's packages. The lock is released with the last
- * process that works under it.
+ * Without a lock, commands in two terminals would remove each other's packages. The lock is released when the last
+ * process of the installation ends.
  */
 async function install() {
   const program = [process.execPath, fileURLToPath(new URL('install.mjs', import.meta.url)), command]

@@ -68,7 +68,7 @@ run(args, process.cwd())
 firstRuns.resolve()
 const doors = await openDoors({ dataDir })
 const pages = buildPages().catch(error => {
-  // Ctrl+C also ends the program that builds the pages, which is no failure.
+  // Ctrl+C also ends the program that builds the pages. This is no error.
   if (!stopping) throw error
 })
 await Promise.race([pages, allEnded.promise])

@@ -85,7 +85,7 @@ if (command === 'up') {
 } else {
   for (const { id, status } of tasks.values()) if (status !== ETaskStatus.FINISH) wanted.add(id)
   for (const kind of ['upload', 'download'] satisfies TransferKind[]) await transfers.call('resume', { kind })
-  // The engine reports the continued tasks only a moment later. Without this call, they would seem to have stopped, and
+  // The engine reports resumed tasks after a short delay. Without this call, the tasks would still seem stopped, and
   // this program would end.
   await readTasks()
 }

@@ -32,7 +32,7 @@ export interface SqlCall {
   readonly dbId: string
   /** An SQL statement. Not needed if `parameters` describes the query instead. */
   readonly sql?: string
-  /** Names a table and what to do with it, instead of an SQL statement. */
+  /** A request without SQL: the name of a table, and what to do with this table. */
   readonly parameters?: OrmRequest
   readonly options?: QueryOptions
 }
@@ -153,6 +153,6 @@ export interface Relay {
 export interface WindowTimings {
   readonly coldBootThisTime?: boolean
   readonly data: { readonly birthTime: number; readonly startTime: number; readonly fullPaintTime?: number }
-  /** The times of a window's start, under the name of the window. */
+  /** For each open window, under its name: when it was created, started and painted. */
   readonly [window: string]: unknown
 }

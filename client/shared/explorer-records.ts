@@ -17,7 +17,7 @@ export interface Visit {
   readonly url: string
   readonly name: string
   readonly icon_url: string
-  /** The id of the record for the page that redirected to this one. The new record replaces it. */
+  /** The id of the record for the page that redirected to this one. The visit to that page no longer counts. */
   readonly instead?: string
 }
 

@@ -19,7 +19,7 @@ export interface UpdaterStatus {
 /** The part of the service's settings that the updater needs. */
 export interface UpdaterConfig {
   /**
-   * Versions of the client whose update service is broken, so that the client updates itself. "all" stands for all
+   * These versions of the client update themselves, because their update service is broken. "all" stands for all
    * versions.
    */
   readonly updaterDamageVerList?: readonly string[]

@@ -208,7 +208,7 @@ describe('codes that are sent by SMS', () => {
     expect(await bind('13800000001', await code('13800000001'))).not.toBe(20000)
 
     expect(await send('13700000006')).toBe(20000)
-    // Nobody can sign in with an SMS code that was sent to link a phone number to an account.
+    // An SMS code for linking a phone number can't be used to sign in.
     expect((await verify('13700000006', await code('13700000006'))).success).toBe(false)
     const right = await code('13700000006')
     expect(await bind('13700000006', right)).toBe(20000)

@@ -2,7 +2,10 @@ import type { Cloud } from '../core/cloud.ts'
 import { textPage } from './pages.ts'
 import type { ResourceMaps } from './resource-map.ts'
 
-/** Serves the operator's settings for all clients, and the web pages whose addresses these settings contain. */
+/**
+ * Sends clients the operator's settings, such as the address of the help page. Also serves the help page and similar
+ * pages.
+ */
 export function registerClientConfig(cloud: Cloud, maps: ResourceMaps): void {
   const text = (name: string) => `${cloud.addresses.pages}/pages/${name}`
 

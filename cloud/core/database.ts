@@ -66,8 +66,8 @@ export class Database {
       if (errcode !== SQLITE_BUSY) throw cause
       throw Object.assign(new Error(`Another cloud uses ${file}`, { cause }), { code: 'EBUSY' })
     }
-    // `synchronous`: only a power cut can lose the last changes. `wal_autocheckpoint`: copying the log of new changes
-    // into the database file delays all requests, so the log may grow to 128 MB (32000 pages).
+    // `synchronous`: only a power cut can lose the last changes. `wal_autocheckpoint`: all requests wait while the log
+    // is copied into the database file. So the log may first grow to 32000 pages (128 MB).
     this.connection.exec(`
       PRAGMA synchronous = NORMAL;
       PRAGMA wal_autocheckpoint = 32000;
@@ -317,12 +317,11 @@ export class Database {
     try {
       this.commit()
     } catch {
-      // The commit contains the changes of several requests. Each of them gets the error, so nothing is left to do
-      // here.
+      // `commit` has already passed the error to all requests whose changes are lost.
     }
   }
 
-  /** Forgets the open transaction, which a failure such as a full disk has undone. */
+  /** Passes the error to all callers that wait for the open transaction. Its changes are already undone. */
   private lose(error: unknown): void {
     this.afterCommit = []
     this.open?.reject(error)

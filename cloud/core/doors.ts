@@ -25,16 +25,14 @@ export interface Services {
   upgrade(raw: IncomingMessage, socket: Duplex, head: Buffer): void
 }
 
-/**
- * The ports of a cloud. They open before the services behind them are ready, and requests that arrive in between wait.
- */
+/** The ports of a cloud. They open early, and requests wait until the services are ready. */
 export class Doors {
   /** The folder with everything that the cloud stores. */
   readonly folder: string
   readonly secrets: Secrets
   /**
-   * Requests to the control port need this token. Each start makes a new token, since a page that is still open may
-   * send the old one to another program on the same port.
+   * Requests to the control port need this token. Each start makes a new token, since another program on this port may
+   * have received the old one.
    */
   readonly controlToken = randomBytes(24).toString('base64url')
   /**

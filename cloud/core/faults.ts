@@ -149,7 +149,7 @@ class NarrowPipe extends Transform {
       // Copies the bytes, since the sender may use its buffer again before they are sent.
       this.push(Buffer.from(piece))
       if (this.passed >= cutAfter) {
-        // End the connection a moment later, since the bytes before must still reach the other side.
+        // Wait a moment before ending the connection, so that the last bytes still reach the other side.
         setImmediate(this.onCut)
         await new Promise(() => {})
       }

@@ -25,8 +25,8 @@ export interface EntryOptions {
   /** Refuses callers without a login, with the code 31001. */
   login?: boolean
   /**
-   * Refuses requests from pages of other sites, and all requests that open this address as a page. Other sites can
-   * cause both, and browsers may add the user's cookies.
+   * Refuses requests from pages of other sites, and requests that open this address as a page. Otherwise, other sites
+   * could misuse the user's cookies.
    */
   ownPagesOnly?: boolean
   /** The handler is asynchronous. It runs outside a transaction, and opens transactions of its own. */

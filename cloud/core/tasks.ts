@@ -8,10 +8,7 @@ export const TaskStatus = { waiting: 0, running: 1, finished: 2, failed: 3, stop
 const KEPT_MS = 600_000
 const GAP_MS = 500
 
-/**
- * Errors that the user can solve: a missing password, a wrong password, a full drive. If a failed task can be
- * retried, the request for its state fails with the same error.
- */
+/** A missing password, a wrong password, a full drive: the user can solve these problems and try again. */
 const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 
 /** Further data that a task reports, besides its id and status: `share_id`, `progress`, `unarchive_result` … */
@@ -32,15 +29,12 @@ export interface TaskControl {
 type Work = (task: TaskControl) => TaskData | undefined | Promise<TaskData | undefined>
 
 /**
- * Prepares another attempt of a failed task. `wish` is the stored request, and `extra` is what the user adds to it. May
- * refuse.
+ * Prepares another attempt of a failed task. `wish` is the stored request. `extra` is what the user adds, such as a
+ * password.
  */
 type Repeater = (uid: string, wish: any, extra: Record<string, any>) => Promise<Work>
 
-/**
- * Lets a tester decide how the next task of a kind ends. Clients ask repeatedly whether the task has ended. The first
- * `polls` times, they get the answer that it is still running.
- */
+/** A tester's plan for the end of the next task of a kind. `polls` is how many requests still find the task running. */
 export interface TaskScript {
   kind: string
   polls: number

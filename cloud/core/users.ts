@@ -84,9 +84,7 @@ export type UserChange = Partial<Pick<User, (typeof CHANGEABLE)[number]>>
 
 /** Accounts, their logins and their devices. */
 export class Users {
-  /**
-   * Returns the device for the encrypted id that every request contains; "" if the text was encrypted with another key.
-   */
+  /** Decrypts the device id of a request. Returns "" if the id was encrypted with another key. */
   readonly device = remembered(jorv => this.cipher.decrypt(jorv) ?? '')
   private readonly hashOfToken = remembered(token => this.hmac(token))
   private readonly db: Database

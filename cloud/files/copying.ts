@@ -90,7 +90,7 @@ export function* copying(
   for (const entry of found) {
     const row = tree.alive(fromUid, entry.fid)
     if (!row) continue
-    // Uploads and other copies may have filled the drive meanwhile, so the room is checked again.
+    // Uploads and other copies may have filled the drive meanwhile, so the free space is checked again.
     tree.checkRoom(toUid, row.size)
     add(entry, row)
     yield

@@ -2,7 +2,7 @@ import type { FileRow } from './file-row.ts'
 import { kindOf } from './kinds.ts'
 import type { PictureAddresses, PictureFields } from './picture-addresses.ts'
 
-/** The record of a file or folder that clients get. */
+/** The data that clients receive about a file or folder. */
 export interface DriveFile extends PictureFields {
   fid: string
   pdir_fid: string

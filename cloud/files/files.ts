@@ -15,6 +15,6 @@ export interface Files {
   recycled: RecycledRecords
   /** Lists what users have recently done with their files, for example which files they have uploaded or viewed. */
   recent: RecentRecords
-  /** The record that clients get of an entry, with signed picture addresses. */
+  /** Returns the data that clients receive about a file or folder, with signed picture addresses. */
   describe(row: FileRow): DriveFile
 }

@@ -7,7 +7,7 @@ import { type FileRow, ROOT } from './file-row.ts'
 import type { Files } from './files.ts'
 import { Category } from './kinds.ts'
 
-/** Categories by the names that queries use. */
+/** The number for each category name that a query can contain. */
 export const CATEGORY_NAMES: ReadonlyMap<string, number> = new Map([
   ['video', Category.video],
   ['audio', Category.audio],

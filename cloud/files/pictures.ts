@@ -17,10 +17,7 @@ import type { Studio } from './studio.ts'
 const SIDES: Record<string, number> = { thumbnail: 150, quick: 400, preview: 1600 }
 const LARGEST_SOURCE = 512 * 1024 * 1024
 
-/**
- * Pages can show these formats by themselves. SVG is left out, since a picture could be made so that drawing it blocks
- * the page for any length of time.
- */
+/** Pages can show these formats by themselves. SVG is left out, since a harmful SVG picture could block the page. */
 const SHOWN_AS_IS = /^image\/(gif|webp|bmp|avif|jpeg)$/
 const LARGEST_AS_IS = 32 * 1024 * 1024
 

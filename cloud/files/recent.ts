@@ -7,7 +7,7 @@ import type { Files } from './files.ts'
 import { CATEGORY_NAMES } from './listing.ts'
 import type { RecentRecord, RecentSource } from './recent-records.ts'
 
-/** How many files are sent with each recent action of the user. Clients request all others separately. */
+/** The list of recent actions contains this many files of each action. Clients request the other files separately. */
 const FIRST_FILES = 10
 /** To find the recently used folders, the service looks at this many of the user's last actions. */
 const RECORDS_FOR_FOLDERS = 300

@@ -46,10 +46,7 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
       )
       .map(({ record }) => record)
 
-  /**
-   * Deletes entries for good, with their bytes, at the end of their time in the second, "deep" bin. Entries go there
-   * after their time in the normal recycle bin.
-   */
+  /** Deletes entries for good after their time in both recycle bins: the normal one, and then the "deep" one. */
   const purgeEnded = (user: User) =>
     files.recycled.purge(user.uid, records(user.uid, 0, bounds(user, true).from))
   cloud.everyMinute(() => {

@@ -54,8 +54,8 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     const fids: string[] = []
     for (const row of db.all<FirstRow>(firstRows(sort, files.tree.listed()), uid, filesLeft)) {
       if (isWanted(row.file_name)) fids.push(row.fid)
-      // The query returns only `2 * end` files of each category. After that many files, some may be missing, so the
-      // search ends.
+      // The query returns at most `2 * end` files of each category. After the first `2 * end` files, its result may
+      // have gaps, so the search ends.
       if (fids.length === end || (row.file_type === 1 && --filesLeft === 0)) break
     }
     if (fids.length < end) return undefined

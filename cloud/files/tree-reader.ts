@@ -64,8 +64,8 @@ export class TreeReader {
   }
 
   /**
-   * Adds new files to the database indexes for lists of files. Returns an SQL condition for the WHERE clause. The
-   * database uses these indexes only for queries that contain this condition.
+   * Returns an SQL condition with which a query can use the indexes for lists of files. First adds all new files to
+   * these indexes.
    */
   listed(): string {
     listNewFiles(this.db)

@@ -8,8 +8,8 @@ import { sortKey } from './names.ts'
 import { TreeReader } from './tree-reader.ts'
 
 /**
- * New names are added to the search index this many at a time. Adding each name by itself would take as long as storing
- * its file.
+ * New names are added to the search index in groups of this size. Adding each name by itself would take as long as
+ * storing its file.
  */
 const NAMES = 100
 /**

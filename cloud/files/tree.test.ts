@@ -195,8 +195,8 @@ describe('folders and files of a drive', () => {
     const first = copy(restart)
     restart.abort()
     await expect(first).rejects.toThrow()
-    // The first run of this loop copies the remaining files. The second run acts like a restart just before the task
-    // is marked as finished, so it must copy nothing.
+    // The first run of this loop copies the remaining files. The second run simulates a restart after the last copy, so
+    // it must copy nothing.
     for (let time = 0; time < 2; time++) await copy(new AbortController())
     expect(paths(to)).toEqual(paths(from))
   })

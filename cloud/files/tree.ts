@@ -249,8 +249,8 @@ export class FileTree extends TreeReader {
   }
 
   /**
-   * Copies entries with everything below them, also to another user. If a name is taken, the copy gets a number.
-   * Returns the new entries, in the order of `fids`.
+   * Copies files and whole folders. The target folder may belong to another user. If a name is taken, the copy gets a
+   * number. Returns the copies in the order of `fids`.
    */
   copy(...wish: CopyWish): FileRow[] {
     return this.db.transaction(() => {

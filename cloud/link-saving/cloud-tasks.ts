@@ -301,8 +301,8 @@ export class CloudTasks {
   }
 
   /**
-   * A tester can choose how a task ends, and after how many requests for its state. This method is called for each of
-   * these requests.
+   * A tester can let a task end after a certain number of requests for its state. Each of these requests calls this
+   * method.
    */
   private play(task_id: string): void {
     const played = this.played.get(task_id)
@@ -311,8 +311,8 @@ export class CloudTasks {
     const isOver = ++played.asked > played.polls
     const task = db.get<CloudTask>('SELECT * FROM cloud_tasks WHERE task_id = ?', task_id)!
     if (played.end === 'finish') {
-      // Saving the files takes some time, so it starts one request early. The next request should find the task
-      // finished.
+      // Saving the files takes some time. So it starts at request number `polls`, and the next request should find the
+      // task finished.
       if (played.asked < played.polls) return
       db.onceStored(() => this.begin({ ...task, ends_at: 0 }))
     } else if (!isOver) return

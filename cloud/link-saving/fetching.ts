@@ -27,8 +27,8 @@ export interface FoundFile {
 }
 
 /**
- * Requests the file of a link. Anybody can enter a link, so this function refuses links into the local network, and
- * links that could control the service.
+ * Requests the file of a link. Refuses links to the local network and to the service's control port, since users can
+ * enter any link.
  */
 export async function openLink(
   cloud: Cloud,

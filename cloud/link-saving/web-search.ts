@@ -10,7 +10,9 @@ import type { Catalogue } from './catalogue.ts'
 
 const PATH = '/pages/lake'
 
-/** A small web on this machine: a search page, a site with things to save, and the names of their hosts. */
+/**
+ * Imitates a small internet on this machine: a search page, a website with files to save, and the lookup of host names.
+ */
 export function registerWebSearch(cloud: Cloud, files: Files, catalogue: Catalogue): void {
   const { contents } = files
   const offers: Record<string, { type: string; content: () => ReturnType<typeof contents.add> }> = {

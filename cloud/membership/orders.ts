@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 
-/** An order is outdated if the user has paid another order, and can no longer buy this product at this price. */
+/** `outdated`: the user has paid another order. Therefore they can no longer buy this product at this price. */
 export const OrderStatus = { waiting: 0, paid: 1, failed: 2, outdated: 3 } as const
 
 export interface Order {
@@ -116,8 +116,8 @@ export class Orders {
   }
 
   /**
-   * A user may have several unpaid orders for the same coupon or subscription. After the first payment, nobody may pay
-   * the others any more.
+   * A user may have several unpaid orders for the same coupon or subscription. When one order is paid, this method ends
+   * the other orders.
    */
   private endOutdated(uid: string): void {
     for (const order of this.waiting()) {

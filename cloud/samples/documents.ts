@@ -52,7 +52,10 @@ export function xlsx(rows: readonly (readonly (string | number)[])[]): Promise<B
   })
 }
 
-/** A PDF of one page. The first line is its heading. The font is one that every reader supplies for Chinese. */
+/**
+ * A PDF of one page. The first line is its heading. The file contains no font, since every PDF program has one for
+ * Chinese.
+ */
 export function pdf(text: string): Buffer {
   const hex = (line: string) => Buffer.from(line, 'utf16le').swap16().toString('hex')
   const lines = text

@@ -4,7 +4,7 @@ import type { ServerResponse } from 'node:http'
 
 const CHUNK = 256 * 1024
 
-/** The bytes of a file from `from` to the last one before `to`. */
+/** A part of a file. The byte at `from` belongs to it, the byte at `to` doesn't. */
 export interface FileRange {
   path: string
   from: number

@@ -10,7 +10,7 @@ const KEY_ID = 'vemlo-drive'
 export const accessDenied = (why: string) => new Refusal('AccessDenied', why, { status: 403 })
 export const callbackFailed = (why: string) => new Refusal('CallbackFailed', why)
 
-/** The permission to upload one file in a form. The file must have this size and these hashes. */
+/** The permission to upload one file as form data. The file must have this size and these hashes. */
 interface FormPolicy {
   key: string
   size: number
@@ -91,8 +91,8 @@ export class Signatures {
 }
 
 /**
- * The drive signs a client's text only if it ends with the path of a file. So the last line "policy" prevents forged
- * policies.
+ * Clients can get signatures only for texts that end with the path of a file. Signed policies end with "policy", so
+ * clients can't forge them.
  */
 const policyToSign = (text: string) => `${text}\npolicy`
 

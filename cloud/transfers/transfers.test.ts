@@ -285,8 +285,8 @@ describe('the object storage', () => {
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // The drive signs this forged policy, because it ends with the path of the client's own upload. The storage ignores
-    // everything after the "=".
+    // After the forged policy comes the path of the client's own upload. So the drive signs the text. The storage would
+    // ignore the path.
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),
@@ -314,8 +314,8 @@ describe('the object storage', () => {
     )
     const { task_id, auth_info, bucket, obj_key } = own.data
     const date = new Date().toUTCString()
-    // This request for the file "other" has the path of "own" in its host name. So the drive signs it as a request for
-    // "own".
+    // This request is for the file "other". But its forged "Host" header begins with the path of "own", so the drive
+    // signs the request.
     const place = `${bucket}/${obj_key}?`
     const auth_meta = [
       'PUT',

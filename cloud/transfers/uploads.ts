@@ -263,7 +263,7 @@ export class Uploads {
     }
   }
 
-  /** Signs one request to the storage. Refuses requests for any object but the task's own. */
+  /** Signs one request to the storage. The request must be for the file of its upload task. */
   private authorise({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
     const text = textField(body, 'auth_meta')

@@ -4,7 +4,7 @@ import type { BackupFolder, BackupState, BackupUser } from '#shared/backup/comma
 import { type BackupPreference, type BackupSetting, EBackupMode } from '#shared/backup/preference.ts'
 import { until } from '../support/until.ts'
 
-/** Resolves with nothing when the client ends meanwhile. */
+/** Resolves with undefined if the client ends before it answers. */
 export type Ask = (name: string, request: object) => Promise<any>
 
 const HIGHEST_MEMBER = { isSVip: true, totalCapacity: 0 }
@@ -13,7 +13,9 @@ const USED_UP = { isSVip: false, totalCapacity: 1 }
 interface Surroundings {
   readonly ask: Ask
   readonly random: () => number
-  /** Contains the folder `root` and two desktop folders. The user often changes which desktop folder is backed up. */
+  /**
+   * Contains the folder `root` and two folders named "desktop". The user often changes which of these two is backed up.
+   */
   readonly home: string
   readonly root: string
   /** True if the user may also remove the backup of the folder `root`. The method `rest` starts this backup again. */

@@ -10,7 +10,7 @@ import { until } from '../support/until.ts'
 const WATCHED_MS = 4000
 const PAIRS = 3
 const OPENINGS = 20
-/** After this time, the window has also loaded the parts that it doesn't need at once. */
+/** After this time, the main window has also loaded the parts that it needs only later. */
 const SETTLE_MS = 10_000
 
 /**

@@ -10,7 +10,7 @@ const STATUS = '/1/clouddrive/pc/order/status'
 const WATCHED_MS = 16_000
 
 /**
- * Measures the time from the wish to buy until paying is possible, and how much memory the closed payment dialog still
+ * Measures how fast the payment dialog shows prices and payment codes, and how much memory the closed dialog still
  * uses.
  */
 export async function bench(): Promise<void> {

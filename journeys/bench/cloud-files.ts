@@ -5,10 +5,7 @@ const ROUNDS = 60
 const [FEW, MANY] = [1000, 100_000]
 const FIRST_PAGE_GOAL_MS = 20
 
-/**
- * Measures calls of a drive with a thousand files, compared with the same calls of a drive with a hundred thousand
- * files.
- */
+/** Compares how fast the cloud answers the same requests for a small and for a large drive. */
 export async function bench(): Promise<void> {
   const cloud = await startTestCloud()
   try {
@@ -109,7 +106,7 @@ export async function bench(): Promise<void> {
 
 type Drive = ReturnType<typeof fill>
 
-/** Folders of 500 files, every second one a picture, and one folder with 5,000. */
+/** Creates a drive whose folders have 500 files each. The large drive also has one folder with 5,000 files. */
 function fill(cloud: Awaited<ReturnType<typeof startTestCloud>>, size: number) {
   const user = cloud.signIn()
   const { tree, contents, recent } = cloud.files

@@ -128,8 +128,8 @@ async function upload(folder: string, { caller }: CloudProcess, name: string, pa
     })
   }
   const sending = await curl(folder, signed)
-  // The cloud now checks the hashes of the whole file. A plain web server doesn't do that, so the time for this check
-  // is measured separately.
+  // After an upload, the cloud checks the file's hashes. A plain web server doesn't do that, so this check is measured
+  // separately.
   const started = performance.now()
   const listed = await uploader.listParts(announced)
   const answer = await uploader.complete(announced, listed)

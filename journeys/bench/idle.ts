@@ -14,7 +14,7 @@ const UID = '1001'
 const SETTLE_MS = 60_000
 const WATCHED_MS = 30_000
 
-/** Measures what the client uses while nobody touches it: main process, threads and browser. */
+/** Measures the processor time of all the client's processes while nobody uses the client. */
 export async function bench(): Promise<void> {
   if (!canHaveDisplay()) throw new Error('Needs Xvfb, openbox, wmctrl and xdotool')
   await using _display = await startDisplay(1400, 900)

@@ -6,7 +6,7 @@ import { startCloud } from '#cloud'
 import { startClient } from '../../tools/lib/client.ts'
 import { PageFinder } from '../support/shell.ts'
 
-/** The first windows of a new user, on a new data folder. */
+/** Takes a picture of the first window that a new user sees. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   const dataDir = await mkdtemp(join(tmpdir(), 'pictures-client-'))
   const cloud = await startCloud({ dataDir })

@@ -6,8 +6,8 @@ import { startCloud } from '#cloud'
 import { findBrowser } from '../../shell/host/browser-program.ts'
 
 /**
- * Takes pictures of the web pages that the cloud serves: the pages for signing in, the pages that replace the user's
- * phone, and the page with tools for testers.
+ * Takes pictures of the cloud's web pages: for signing in, for steps that users normally do on their phone, and for
+ * testers.
  */
 export async function pictures(target: { folder: string }): Promise<void> {
   const dataDir = mkdtempSync(join(tmpdir(), 'pictures-'))

@@ -17,7 +17,7 @@ const running = (name: string, at: number, taskType: ETaskType): TaskRecord => (
   ...{ instSpeed: 2.4 * MIB, avgSpeed: 0, randSpeed: 0 },
 })
 
-/** The floating ball and its list. Both exist only when the client runs on a screen. */
+/** Takes pictures of the floating ball and its list. The client opens both only when it runs with visible windows. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   if (!canHaveDisplay()) throw new Error('Needs Xvfb, openbox, wmctrl and xdotool')
   await using _display = await startDisplay(1400, 900)

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 
 /**
- * Plays a slow service and an impatient user: each answer takes up to this many ms, and each button is clicked twice.
+ * Simulates a slow service and an impatient user: answers take up to this many ms, and each button is clicked twice.
  */
 export const SLOWNESS = Number(process.env['JOURNEY_SLOW'] ?? 0)
 

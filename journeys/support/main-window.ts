@@ -14,7 +14,7 @@ export interface SignedInClient extends AsyncDisposable {
   readonly main: Page
 }
 
-/** The client with a cloud of its own, and the main window of one of its sample users. */
+/** Starts a cloud and a client, and signs in one of the cloud's sample users. */
 export async function startSignedIn({
   uid = '1001',
   dataDir,

@@ -28,8 +28,8 @@ export function evidenceFolder(): string {
   afterEach(({ task }) => {
     hasFailed ||= task.result?.state === 'fail'
   })
-  // This hook must run last, when nothing writes into the folder any more. `afterAll` hooks run in reverse order, so
-  // tests call `evidenceFolder` first.
+  // `afterAll` hooks run in reverse order. Tests call `evidenceFolder` first, so this hook runs last, when nothing
+  // writes into the folder any more.
   afterAll(() => {
     if (!hasFailed) return rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
     const kept = join(tmpdir(), `kept-${SEED}-${basename(folder)}`)

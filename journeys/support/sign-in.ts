@@ -16,8 +16,8 @@ export async function fetchLoginCookies({ addresses, steer, jorv }: TestCloud, p
 }
 
 /**
- * Returns functions for every way to sign in. They use the login window as a user does, and confirm its codes as the
- * user's phone does.
+ * Returns functions for every way to sign in. They use the login window like a user, and confirm its QR codes like the
+ * user's phone.
  */
 export function signInWays({ steer }: TestCloud, login: Page) {
   /** A page of the service inside the login window. */

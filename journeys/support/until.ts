@@ -6,8 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises'
  */
 export const PATIENCE_MS = 60_000
 /**
- * One call of `look` counts as at most this much waiting time. A longer call means that the machine was stuck, and must
- * not make the test fail.
+ * If one call of `look` takes longer than this, the machine was stuck. The rest of the time then doesn't count as
+ * waiting.
  */
 const LONGEST_LOOK_MS = 5000
 

@@ -12,7 +12,7 @@ import { driveFiles, hashFile, localFiles, noise, PATIENCE_MS, sha1, torture } f
 /** To run longer, or to repeat a run: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/transfers */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 18)
 
-/** Runs that last at least this long also fill a real disk, if one can be mounted. */
+/** A test that runs at least this long also fills a real disk, if the machine can mount one. */
 const LONG_SECONDS = 60
 const PLENTY = 4000
 

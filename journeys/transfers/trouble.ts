@@ -141,7 +141,7 @@ function startClient(work: ClientWork): Client {
   return { process: child, said, ended: once(child, 'exit').then(([code]) => code) }
 }
 
-/** Paths with the hashes of what the files hold. */
+/** Paths of the files in a user's drive, with the hashes of their contents. */
 export function driveFiles({ files }: TestCloud, uid: string): Map<string, string> {
   const found = new Map<string, string>()
   const walk = (fid: string, path: string) => {

@@ -7,8 +7,8 @@ const RIGHTS = {
   'controlled-frame': 'self',
   'window-management': 'self',
   'clipboard-read': 'self',
-  // Foreign sites need these two permissions as well: their buttons may copy a link, and their films may fill the
-  // screen.
+  // Websites inside our pages need these two permissions as well: their buttons may copy a link, and their films may
+  // fill the screen.
   'clipboard-write': '*',
   fullscreen: '*',
   autoplay: 'self',

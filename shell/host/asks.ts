@@ -12,11 +12,11 @@ export interface AskParts {
   readonly system: Pick<System, 'openExternal'>
   pressAccelerator(accelerator: string): void
   /**
-   * Signs the user in to the cloud drive, in the web view `mark` and in all views with the same partition. If
-   * `knowsUser` is false, signs the user out there.
+   * Signs the user in to the cloud drive in the web view that `mark` identifies. If `knowsUser` is false, signs the
+   * user out there.
    */
   signInForeign(mark: string, knowsUser: boolean): Promise<void>
-  /** Called before a page shows a foreign site for the first time. */
+  /** Called before one of our pages shows a website for the first time. */
   guardAgainstSites(bridge: Bridge): void
   /**
    * Returns the cookies that a page at `page` would send to `url`. `mark` identifies the web view whose cookies are

@@ -217,8 +217,7 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
 }
 
 /**
- * Returns the hash of the certificate's key. With it, the browser accepts this certificate, but no other that it can't
- * verify.
+ * Returns the hash of the certificate's key. With this hash, the browser accepts this one certificate without a check.
  */
 function keyHash(certificate: string): string {
   const key = new X509Certificate(certificate).publicKey.export({ type: 'spki', format: 'der' })

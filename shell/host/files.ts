@@ -25,8 +25,8 @@ import type { FileStat, FolderEntry, PageFiles } from '../files.ts'
  */
 const NAMELESS = 0o20000000 | constants.O_DIRECTORY
 const MAX_HEAD_BYTES = 16 * 1024 * 1024
-// The number of files whose size and date are read at the same time: enough to keep Node.js's threads busy, and few
-// enough that another file operation soon gets its turn.
+// How many files are checked at the same time. With fewer, Node.js's threads could be idle. With more, other file
+// operations would wait longer.
 const STATS_AT_ONCE = 64
 // Folders are listed in batches of this many files. Such a batch fits into one message to a page, and is small enough
 // for the user to see the first rows at once.
@@ -83,8 +83,7 @@ export const fileOperations: PageFiles = {
       const paths = names.map(name => folder + sep + name)
       await statEach(paths, (index, state) => {
         if (!(state instanceof Error)) batch.push({ name: names[index]!, ...state })
-        // Entries that can't be read are left out. An error is thrown only if the list stays empty. Deleted entries and
-        // broken links never cause an error.
+        // Deleted entries and broken links are left out. Other errors are thrown only if no entry at all can be read.
         else if (!isOneOf(state, 'ENOENT', 'ELOOP')) refused ??= state
       })
       if (batch.length === 0) continue

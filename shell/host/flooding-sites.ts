@@ -23,8 +23,8 @@ const LEAST_PART_OF_BUSIEST = 0.5
  */
 const RECOVERY_MS = 60_000
 /**
- * A flooded browser is busy for at least this share of the time. If it is less busy, something else delays its answers,
- * such as a slow disk.
+ * If the browser answers late but is busy for less than this share of the time, no site is the cause. The disk may be
+ * slow, for example.
  */
 const LEAST_SHARE_OF_BROWSER = 0.25
 /** The thread by which a page's process sends messages to the browser. */
@@ -46,8 +46,8 @@ export async function endFloods(
   if (watched.has(page)) return
   watched.add(page)
   for (;;) {
-    // Ask now which processes belong to our own windows. Once a site floods the browser, the browser no longer answers
-    // this.
+    // Ask now which processes belong to our own windows. When a site sends too many messages, the browser can't answer
+    // any more.
     const ours = Promise.all(windows().map(window => window.processId()))
     let isSilent = true
     // The browser itself answers this request, not the page. So if no answer comes, the browser is too busy.
@@ -115,7 +115,7 @@ async function talkingTimes(browserPid: number): Promise<Map<number, number>> {
     }
   }
   const pids = (await readdir('/proc').catch(() => [])).filter(name => /^\d+$/.test(name))
-  await Promise.allSettled(pids.map(read)) // a process may end while it is read
+  await Promise.allSettled(pids.map(read)) // a process may end before its files are read
   return times
 }
 

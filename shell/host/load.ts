@@ -59,10 +59,7 @@ export class LoadMeter {
   }
 }
 
-/**
- * Finds the process of a page. The browser doesn't report it, but the id of each request begins with it: "4711.8". So
- * the page makes a small request.
- */
+/** Finds the process id of a page. The page makes a small request, whose id begins with the process id: "4711.8". */
 export async function findProcess(page: Session): Promise<number | null> {
   let found: number | null = null
   const stop = page.on('Network.requestWillBeSent', ({ requestId }) => {
@@ -79,7 +76,7 @@ export async function findProcess(page: Session): Promise<number | null> {
   }
 }
 
-/** How busy the processor was, in per cent; 0 without two readings to compare. */
+/** How busy the processor was between two readings, in per cent. Returns 0 if a reading is missing. */
 function busyShare(before: Times | null, now: Times | null): number {
   if (!before || !now || now.total <= before.total) return 0
   return 100 * (1 - (now.idle - before.idle) / (now.total - before.total))

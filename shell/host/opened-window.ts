@@ -128,7 +128,7 @@ export class OpenedWindow {
     await this.until(({ bounds }) => !isDeepStrictEqual(bounds, place))
   }
 
-  /** Waits until the browser reports nearly this size. Some desktops add or remove the browser's edge. */
+  /** Waits until the window has about this size. Some desktops change the size by the width of the window's border. */
   async hasSize({ width, height }: Bounds): Promise<void> {
     const isNear = (one: number, other: number) => Math.abs(one - other) <= 3 * EDGE
     await this.until(({ bounds }) => isNear(bounds.width, width) && isNear(bounds.height, height))

@@ -11,7 +11,7 @@ import { fileOperations } from './files.ts'
 import type { PathNames, PowerEvents, ShellOptions, System } from './types.ts'
 
 const run = promisify(execFile)
-/** A session bus that doesn't answer must not hold up the first window. */
+/** How long the first window may wait for the session bus to answer. */
 const BUS_PATIENCE_MS = 1000
 
 export interface HostSystem extends System {
@@ -121,7 +121,7 @@ async function openByDesktop(what: string, failure: string): Promise<void> {
       if (code === 0) done()
       else fail(cantOpen(`${failure} (${code})`))
     })
-    // The command may show the file itself, and then runs until the user closes the file. So don't wait for its end.
+    // `xdg-open` may run until the user closes the file, so don't wait for its end.
     setTimeout(done, 3000).unref()
   })
 }

@@ -92,7 +92,7 @@ it('reserves the socket name that GTK tries first, so that no other user can tak
   await once(display, 'listening')
   const { arguments: words, close } = await openToolkitDisplay()
   const own = words.find(word => word.startsWith('--display='))!.split(':')[1]
-  // GTK tries this name first, and the file with the same name only if nobody listens here.
+  // GTK tries the abstract socket, whose name begins with "\0", before the socket file.
   const name = `\0${SOCKETS}/X${own}`
   const [refusal] = await once(connect(name), 'error')
   expect(refusal).toMatchObject({ code: 'ECONNREFUSED' })

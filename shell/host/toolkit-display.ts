@@ -51,8 +51,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     close()
     return nothing // the title buttons are ugly, but the client works
   }
-  // GTK reads only "--display", so it uses the client's own display. For the rest of the browser, "-display" means the
-  // same, and the later argument counts. So "-display" comes last and contains the user's display.
+  // GTK reads only "--display": the client's own display. The rest of the browser reads both arguments and uses the
+  // last one: the user's display.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 
@@ -67,8 +67,8 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
   })
   let before = Buffer.alloc(0)
   display.on('data', (chunk: Buffer) => {
-    // Changes the setting's name, so that GTK doesn't find the setting. Only the last letter is changed, since GTK may
-    // already have the others.
+    // Changes the last letter of the setting's name, so that GTK doesn't find the setting. GTK may already have
+    // received the other letters.
     const all = Buffer.concat([before, chunk])
     const at = all.indexOf(SETTING)
     if (at !== -1) chunk[at + SETTING.length - 1 - before.length] = 0x5f

@@ -62,7 +62,7 @@ it.for([0, 40])('is restored to its old size even if the page reports sizes %i m
   }
   const whole = { x: 0, y: 0, width: 1600, height: 1000 }
   const restore = async () => {
-    // KDE moves the window first. Then it makes the window smaller, but forgets the browser's edge for a moment.
+    // KDE moves the window first, and then makes it smaller. For a moment, the window is too small by its border.
     const { x, y, width, height } = place
     stand('normal', { ...whole, x, y })
     await wait(30)

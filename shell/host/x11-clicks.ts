@@ -79,8 +79,8 @@ export async function watchClicks(
     if (button === RIGHT_BUTTON && type === RAW_BUTTON_PRESS) await report('menu')
     if (button !== LEFT_BUTTON) return
     if (type === RAW_BUTTON_PRESS) await press(event.readUInt32LE(12))
-    // Until the button is released, the window manager holds the window, to move it. So a double click is reported only
-    // after that.
+    // While the button is pressed, the window manager may move the window. So a double click is reported only after the
+    // button is released.
     else if (type === RAW_BUTTON_RELEASE && isDouble) {
       isDouble = false
       await report('double')

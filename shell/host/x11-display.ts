@@ -140,7 +140,7 @@ function credentials(number: string): { name: Buffer; data: Buffer } {
     return bytes
   }
   while (at < file.length) {
-    at += 2 // skips the kind of the address
+    at += 2 // skips the first field: the type of the address
     const [, display, name, data] = [field(), field(), field(), field()]
     const fits = display!.length === 0 || display!.toString() === number
     if (fits && name!.toString() === 'MIT-MAGIC-COOKIE-1') return { name: name!, data: data! }

@@ -15,8 +15,8 @@ const LEAST_LINES_PER_MS = 2
  * Detects a site that writes so many lines into its console that all windows of the client would hang. Call the
  * returned function for each line. It returns true when the site must be stopped.
  *
- * `askBrowser` sends the browser any small request. The browser passes on all waiting lines before it answers, so a
- * late answer means too many lines.
+ * `askBrowser` sends the browser any small request. The browser first passes on all waiting lines, and then answers. So
+ * a late answer means that too many lines were waiting.
  */
 export function watchForFlood(askBrowser: () => Promise<unknown>): () => boolean {
   let lines = 0

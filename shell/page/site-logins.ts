@@ -27,7 +27,7 @@ export class SiteLogins {
 
   take(event: any): void {
     const { isProxy, realm } = event.response.auth
-    // The user's proxy wants this login, not a site. So the browser can safely show its own dialog.
+    // This login is for the user's proxy, not for a site. So the browser can safely show its own dialog.
     if (isProxy) return
     const { url, type } = event.request
     const { host } = new URL(url)

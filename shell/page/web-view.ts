@@ -6,7 +6,7 @@ import { SiteLogins } from './site-logins.ts'
 import { runAnew, siteScripts, WEB } from './site-scripts.ts'
 import type { Off, SiteDialog, WebView, WebViewEvents, WebViewOptions } from './types.ts'
 
-/** The browser's element for foreign sites, with only the members that are used here. */
+/** The browser's element that shows a web site, with only the members that are used here. */
 interface ControlledFrame extends HTMLElement {
   src: string
   partition: string

@@ -34,7 +34,7 @@ const FILE_THREADS = 64
  */
 const MEMORY_ARENAS = 4
 
-/** The client's process. It stores its unfinished work when it gets SIGTERM, and when its starter ends. */
+/** The client's process. It stores its unfinished work when it gets SIGTERM, or when its parent process ends. */
 export function startClient(run: ClientRun): ChildProcess {
   const { dataDir, pageDirs = [pagesDir], args = [], folder, startCommand, ready } = run
   const { version = takeVersion(dataDir, root) } = run

@@ -44,7 +44,7 @@ console.log(`The drive was there after ${Math.round((Date.now() - began) / 1000)
 if (password) client.stdin.write('\x03')
 else process.kill(-client.pid, 'SIGINT')
 const end = await Promise.race([ended, wait(60_000, 'still running', { ref: false })])
-// All these values mean a proper end. The exit codes 130 and 0 occur when the command "script" runs npm.
+// All these values mean a proper end. The exit codes 130 and 0 occur if npm runs inside the Linux program "script".
 if (!['SIGINT', 130, 0].includes(end)) fail(`Ctrl+C did not end the client properly: ${end}.`)
 
 /**

@@ -25,7 +25,7 @@ function stepsTo(folder: string): string[] {
 
 function isOpen(path: string, { uid, gid, mode }: Stats, isTarget: boolean): boolean {
   if (uid !== 0 && uid !== process.getuid!()) return true
-  if ((mode & 0o170000) === 0o120000) return false // a link has no rights of its own
+  if ((mode & 0o170000) === 0o120000) return false // a symbolic link has no permissions of its own
   const isWritable = (mode & 0o002) !== 0 || ((mode & 0o020) !== 0 && letsOthersWrite(path, gid))
   // In folders like /tmp, users can only move their own files. So nobody else can replace ours.
   return isWritable && (isTarget || (mode & 0o1000) === 0)

@@ -112,7 +112,7 @@ it.for([
   },
 )
 
-it('says what to do when the program reads damaged records of the drive', () => {
+it('says what to do when the program reads damaged records of the cloud drive', () => {
   const file = join(dataDir, 'cloud/records.sqlite')
   const records = new Database(file)
   records.migrate('notes', ['CREATE TABLE notes (text TEXT)'])

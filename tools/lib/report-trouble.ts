@@ -105,7 +105,7 @@ function refuseOpenFolder(dataDir: string, program: string): void {
   mkdirSync(versions, { recursive: true, mode: 0o700 })
   const updates = readdirSync(versions).map(name => join(versions, name))
   const opening = findOpening(dataDir, versions, ...updates)
-  // If other users can change the program itself, refusing to start would protect nothing.
+  // If other users can change the program itself, a safe data folder protects nothing. So the client starts anyway.
   if (opening === undefined || findOpening(program) !== undefined) return
   const elsewhere = existsSync(join(dataDir, 'cloud'))
     ? `Move ${dataDir} to a folder that only you can change, and name it with --data`

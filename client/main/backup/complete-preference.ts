@@ -51,10 +51,7 @@ function withDefaults(type: EBackupType, setting: BackupSetting = {}): BackupSet
   }
 }
 
-/**
- * Returns the folder that this type of backup copies. `chosen` is the path from the settings, which counts only for
- * chat programs.
- */
+/** Returns the folder to back up. Only the folder of a chat program can come from the settings, as `chosen`. */
 function folderOf(type: EBackupType, chosen: string | undefined, pathOf: SystemPaths): string {
   if (SYSTEM_BACKUP_TYPES.includes(type)) {
     const path = pathOf(type as Parameters<SystemPaths>[0])

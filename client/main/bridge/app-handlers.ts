@@ -32,7 +32,7 @@ export const appHandlers = ({ shell, applicationManager, windowManager, dbManage
       log.log('app.logout')
       await applicationManager.triggerLogout()
       events.emit('signed-out')
-      // Start to close the databases before the windows close. Afterwards, the next user may be signed in, and this
+      // Close the databases without waiting for the windows. Otherwise, the next user could sign in first, and this
       // call would close that user's databases.
       const closed = dbManager.startOrStopDB({ isLogout: true })
       await windowManager.closeAllChildWin()

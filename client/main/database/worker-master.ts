@@ -43,7 +43,7 @@ function resolveWorkerThreadPath(name: string): string {
   return fileURLToPath(new URL(`../../workers/database/${name}.ts`, import.meta.url))
 }
 
-/** Manages one thread for each database in DB_CONFIG, and the requests that wait for it. */
+/** Starts one thread for each database in DB_CONFIG, and passes requests to these threads. */
 export class WorkerMaster extends Emitter<MasterEvents> {
   private readonly connections = new Map<string, Connection>()
   private readonly log: DatabaseLog

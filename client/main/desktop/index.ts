@@ -36,7 +36,7 @@ const schemeEntry = (scheme: (typeof SCHEMES)[number]) =>
     field: '%u',
   }) as const
 
-/** Lets the desktop open files and links with the client, and start the client with the computer. */
+/** Lets the desktop open files and links with the client, and start the client automatically. */
 export const desktop = ({
   desktopEntries: entries,
   registryService,
@@ -72,8 +72,8 @@ export const desktop = ({
   if (entries) stores.followPreference((next, before) => applyPreference(entries, next, before))
 
   /**
-   * At the first sign-in, makes the client start with the computer and appear among the drives. Later, checks whether
-   * both settings are still on.
+   * At the first sign-in, switches on the client's automatic start and its entry in the system's list of drives. Later,
+   * checks whether both are still on.
    */
   async function initUserStore(entries: DesktopTies): Promise<void> {
     const { myComputer } = entries

@@ -27,6 +27,6 @@ export function parseLink(url: string): ParsedLink | null {
 /** Returns the first "vemloclouddrive://" link in the command line with which the client was started. */
 export function linkAmong(argv: readonly string[], platform = process.platform): string | undefined {
   const link = argv.find(arg => arg.startsWith(PREFIX))
-  // Removes a slash. Windows adds it after the first word of the link, which it takes for a host name.
+  // Windows adds a slash after the first word of the link, as if this word were a host name. Remove the slash.
   return platform === 'win32' ? link?.replace(/^(\w+:\/\/\w+)\/(?=.)/, '$1') : link
 }

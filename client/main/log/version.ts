@@ -16,8 +16,8 @@ export function getSubVersion(): 'release' | 'development' {
 }
 
 /**
- * The version of the client in reports to monitoring. If the client isn't packaged, ".prod" is added, so that
- * monitoring can distinguish it from a packaged client.
+ * The client's version in reports to monitoring. Despite its name, the ending ".prod" marks a developer's client, not
+ * an installed one.
  */
 export function getPryxRel(): string {
   return isPackaged ? getMainVersion() : `${getMainVersion()}.prod`

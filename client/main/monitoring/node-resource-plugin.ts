@@ -5,7 +5,7 @@ import { type AppMetric, ELogCategory, type MonitorRecord } from '#shared/tracki
 const PLUGIN_VERSION = '1.0.1'
 const LAUNCH = { everyMs: 5000, samples: 6 } as const
 const RUNNING = { everyMs: 60_000, samples: 5 } as const
-/** The number of samples after which the client counts as started. */
+/** After this many samples, the client's start counts as finished. */
 const LAUNCH_SAMPLES = 24
 /** A report needs at least this many samples. If the computer goes to sleep earlier, nothing is reported. */
 const LEAST_SAMPLES = 4

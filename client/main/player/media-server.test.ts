@@ -5,8 +5,8 @@ import { MediaError, MediaServer } from './media-server.ts'
 const FILM = Buffer.from(Array.from({ length: 100_000 }, (_, at) => at % 251))
 
 /**
- * Each request gets the next of these `answers`, and the last one repeats. A number is how many bytes arrive before the
- * connection breaks.
+ * Requests get these `answers` in order, and the last one repeats. If an answer is a number, the connection breaks
+ * after that many bytes.
  */
 function drive(...answers: (number | 'whole' | 'refused' | 'expired' | 'broken')[]) {
   const asked: string[] = []

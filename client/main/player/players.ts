@@ -13,8 +13,8 @@ const LOCK_MS = 400
 /** How long to wait for a film's player to close before a song's player opens, or the other way round. */
 const CLOSING_MS = 500
 /**
- * The window of a film leaves at least this many pixels of the screen's width and height free. Otherwise, the window
- * would begin in the corner of a small screen.
+ * A film's window is smaller than the screen by at least this many px. Otherwise, it would begin in the corner of a
+ * small screen.
  */
 const FREE_MARGIN = 60
 

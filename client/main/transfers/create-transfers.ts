@@ -8,7 +8,7 @@ import { asUserId } from '../stores/user-id.ts'
 import { type LoginStatus, readLoginStatus } from '../windows/login-status.ts'
 import { TransferEngineHost } from './engine-host.ts'
 
-/** Don't call `main` right away: the object that it returns is still being created. */
+/** Use `main` only inside functions that run later, since the `Main` object doesn't exist yet. */
 export function createTransfers(main: () => Main): TransferEngineHost {
   return new TransferEngineHost({
     log,

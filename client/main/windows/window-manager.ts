@@ -23,10 +23,7 @@ interface ChildEntry {
 interface SubWindowExtra {
   /** The open child window beside which the new window is placed. */
   readonly parentUrl?: string | undefined
-  /**
-   * The distance of the new window from the right and the bottom edge of the screen, in px. The screen is the one that
-   * shows the main window, without its task bar.
-   */
+  /** Distance in px from the right and the bottom edge of the main window's screen, or from a task bar at that edge. */
   readonly browserPosition?: { readonly right?: number; readonly bottom?: number } | undefined
   /**
    * The page of a new window gets this data, and gets it again after each reload. A window that is already open keeps
@@ -40,7 +37,7 @@ interface SubWindowExtra {
    * whenever the window appears or disappears.
    */
   readonly isKeptReady?: boolean
-  /** Only the client can close this window. The user can't, not even with the desktop's own keys. */
+  /** Only the client can close this window. Alt+F4, for example, has no effect. */
   readonly isLasting?: boolean
 }
 

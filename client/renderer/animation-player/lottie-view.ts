@@ -78,10 +78,7 @@ export class LottieView extends LottieEventer {
     return animation
   }
 
-  /**
-   * Gives the canvas the proportions of the animation, with as many pixels as the screen needs for the size in which it
-   * is shown.
-   */
+  /** Gives the canvas the animation's proportions, and as many pixels as the canvas covers on the screen. */
   resizeWithAESize({ keyframes } = this.animate): void {
     const { renderer, view } = this.app
     const { w, h } = keyframes!

@@ -14,7 +14,7 @@ interface Look {
 }
 
 /**
- * Keeps textures for reuse. The player draws parts of a picture together on a texture, and then draws the texture onto
+ * Keeps textures for reuse. The player draws some layers on a separate texture first, and then draws this texture onto
  * the picture.
  */
 export class TextureLayers {

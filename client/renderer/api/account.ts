@@ -31,7 +31,7 @@ export interface MemberInfo {
   member_type?: string
   total_capacity?: number
   use_capacity?: number
-  /** Whether a phone number is bound. If the record doesn't say so, treat it as bound. */
+  /** Whether a phone number is bound to the account. If this field is missing, treat it as true. */
   is_real_name?: boolean
   /** The state of each tier's subscription, for example `{ SUPER_VIP: 'MONTH_SUBSCRIBE' }`. */
   member_status?: Readonly<Record<string, string>>

@@ -40,7 +40,10 @@ export interface DriveFile {
   readonly last_version?: number
   /** 0 if the entry is deleted. Only `fetchFileInfo` returns this field. */
   readonly status?: number
-  /** The folders from below the root down to the parent folder. Only `fetchFileInfo` returns them. */
+  /**
+   * The folders that contain this entry, without the root. The parent folder comes last. Only `fetchFileInfo` returns
+   * this field.
+   */
   readonly full_path?: readonly FolderLevel[]
   readonly has_sub_dirs?: boolean
   /** In search results: the name with its matches between "&lt;hl&gt;" and "&lt;/hl&gt;". */

@@ -151,13 +151,13 @@ export function getSeriesTagFiles({
 interface RecordPage {
   /** The files that the caller didn't know yet. */
   readonly files: readonly DriveFile[]
-  /** The number of all files in the record, if `known` contains all files that were loaded before. */
+  /** The number of files in the record. It is correct only if `known` contains all files that were loaded before. */
   readonly total: number
 }
 
 /**
- * Loads the files after the known ones. Two pages can contain files with the same time, so the time of the last known
- * file is requested again.
+ * Loads the files after `known`. Files with the same time as the last known file are requested again, since `known` may
+ * lack some of them.
  */
 export async function getNextRecordFiles(
   request: Omit<RecordFilesRequest, 'fetch_total'>,

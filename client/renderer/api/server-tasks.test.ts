@@ -5,7 +5,9 @@ import { pollAsyncTask, SingleWrites, type TaskReply, wrapWithAsyncTask } from '
 type Answer = { status: number } | { code: number } | 'lost' | 'bad gateway' | 'page of a proxy'
 
 let answers: Answer[]
-/** When each request for the status was sent, in ms since the start, and its `retry_index`. */
+/**
+ * The requests for the task's status. `at` is the time in ms since the start of the test, `index` the `retry_index`.
+ */
 let polls: [at: number, index: string][]
 
 beforeEach(() => {

@@ -61,7 +61,7 @@ export function startPage({ onSessionEnded, reports = true, getSpeedLimit }: Pag
   return { name: getPageName(), windowId: shell.windowId, viewId: shell.viewId, deviceId, start }
 }
 
-// The number of this device, kept from its first start on. Monitoring and analytics distinguish devices by it.
+// The storage key of the id by which analytics recognises this device. The id is stored once and then stays the same.
 const DEVICE_NUMBER = 'vemlo-stat-dn'
 /**
  * How many errors, and how many requests, are kept until monitoring has started. Further errors would mostly be

@@ -95,7 +95,7 @@ class UserStorage extends Emitter<{ 'cacheinfo:update': CachedAccount }> {
     this.emit('cacheinfo:update', copy)
   }
 
-  /** With `markLogin`, also stores that a page has seen the new sign-in. Later pages then don't take it for new. */
+  /** With `markLogin`, also stores that the sign-in is no longer new. Only later calls return this mark. */
   getInfo(markLogin = false): CachedAccount | null {
     const text = localStorage.getItem(USER_INFO)
     if (!text) return null

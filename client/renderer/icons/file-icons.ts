@@ -17,7 +17,7 @@ export interface FileIconRecord extends FileKindRecord {
 export interface FileIconOptions {
   ignoreThumbnail?: boolean
   riskType?: number
-  /** True for a file in a share. If the service has marked the file as a medium risk, it then has no thumbnail. */
+  /** True for a file in a share. In shares, files with a medium risk have only an icon. */
   isShare?: boolean
   isFolder?: boolean
   isSharp?: boolean

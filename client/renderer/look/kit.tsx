@@ -12,8 +12,7 @@ const INK = '#1f2026'
 const FAINT_FILL = 'rgb(6 10 38 / 4%)'
 const FAINT_OUTLINE = 'rgb(31 32 38 / 8%)'
 
-// The look of the control library, as far as its own settings allow. For everything else, the controls get class names
-// here, and kit.css styles these classes.
+// The look of the controls. Ant Design's settings don't cover everything, so kit.css styles the classes below.
 const look = {
   theme: {
     token: {

@@ -49,7 +49,7 @@ export const LEVELS = {
   /** The stacking order of the progress display while an archive is opened or unpacked. */
   unzip: 999,
   imageViewer: 101,
-  /** The stacking order of guides to new features, tooltips and loading signs, which cover a part of a screen. */
+  /** The stacking order of boxes that cover a part of a screen, such as tooltips and loading signs. */
   guide: 9,
 } as const
 

@@ -37,8 +37,7 @@ export async function setRealNameWithSmsCode(params: {
   const isDone = reply?.success === true && status === DONE
   const isKnown = dispatch.user.fetchMemberInfo()
   if (!isDone) await isKnown
-  // The service may have saved the phone number, and only its answer was lost. Then the account had no number before
-  // and has one now.
+  // The service may have saved the phone number even if its answer was lost. So check the account.
   if (isDone || (wasUnbound && !isUnbound())) {
     monitor.success({ msg: '绑定成功' })
     return 'bound'

@@ -22,7 +22,7 @@ export function useCalmSelector<Value>(select: (state: RootState) => Value): Val
       const next = read(store.getState())
       setValue(() => next)
     }, CALM_MS)
-    // Read the value again, since it may have changed since the first drawing.
+    // The value may have changed after the first drawing, so read it again.
     update()
     const end = store.subscribe((state, before) => {
       if (read(state) !== read(before)) update()

@@ -30,7 +30,7 @@ interface ModalRequest {
 }
 
 interface ContinueDownloadRequest {
-  /** The files of the drive that the user is offered for download. */
+  /** The files that the dialog offers for download. */
   readonly dataList?: readonly any[]
   readonly retry?: number
   readonly extra?: unknown

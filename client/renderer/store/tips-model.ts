@@ -58,7 +58,7 @@ interface SeenFolder {
   preShowTime?: number
 }
 
-/** The ways by which new files reach the drive. `sources` are the service's names; `text` is shown to the user. */
+/** The ways by which new files reach the drive. `sources` is sent to the service; `text` is shown to the user. */
 const RECENT_ACTIONS = [
   { kind: 'SAVE_SHARE', sources: 'SAVE_SHARE', text: '最近转存了' },
   { kind: 'UPLOAD', sources: 'UPLOAD_FILE,UPLOAD_PIC,UPLOAD_VIDEO', text: '上传了' },
@@ -98,7 +98,7 @@ export const tipsModel = defineModel({
   },
   effects: (store: Store) => {
     const { tips } = store.dispatch
-    /** The hint about recent files counts them from this time. */
+    /** The hint about recent files counts only files that arrived after this time. */
     let countedFrom = 0
     return {
       async updateAllTips(): Promise<void> {
@@ -156,8 +156,8 @@ export const tipsModel = defineModel({
       },
 
       /**
-       * Marks folders into which the service puts files, if something new has arrived there. Otherwise, a bubble may
-       * explain the folder. Call this whenever a list has loaded.
+       * Marks folders into which the service has put new files. The service's other folders may get a bubble that
+       * explains them. Call this whenever a list has loaded.
        */
       async updateTips(list: readonly DriveFile[]): Promise<void> {
         const { file_tips } = store.getState().tips

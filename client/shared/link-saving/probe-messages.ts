@@ -7,7 +7,7 @@ export interface UrlDetectTask {
   readonly download_url: string
   /** The page that led to the link. */
   readonly origin_url: string
-  /** Data from the service, which gets it back unchanged with the result. */
+  /** Copied unchanged into the result that the service gets. */
   readonly video_knowledge: Readonly<Record<string, unknown>>
   /** A playlist is a list of video segments. These are the positions of the segments whose hashes the service needs. */
   readonly ts_hash_required_indices: readonly number[]

@@ -59,8 +59,8 @@ export function isServiceAddress(url: string): boolean {
 }
 
 /**
- * `above` lists the objects around the value. Without this list, masking an object that contains itself would never
- * end.
+ * `above` lists the objects that contain the value. Without this list, masking an object that contains itself would
+ * never end.
  */
 function mask(value: unknown, above: readonly object[]): unknown {
   if (typeof value === 'string') return maskText(value)

@@ -1,6 +1,6 @@
 /**
- * The operator's settings for the signed-in user, by the name of the setting. The user can belong to several groups,
- * and each group has its own values for a setting.
+ * Maps the name of each setting to the groups of the signed-in user. The operator of the drive service sets the values
+ * for each group.
  */
 export type ResourceMap = Record<string, ResourceGroup[]>
 /** Null or undefined until the service has answered. */

@@ -1,6 +1,6 @@
 /**
- * Names the fields that contain lists or records: `[{ … }]` stands for a list of records, `['']` for a list of texts,
- * and `{ … }` for a record. All other fields contain single values.
+ * Describes the fields that contain lists or records: `[{ … }]` stands for a list of records, `['']` for a list of
+ * texts, and `{ … }` for a record. All other fields contain single values.
  */
 export interface RecordForm {
   readonly [member: string]: RecordForm | readonly [RecordForm | '']

@@ -27,8 +27,8 @@ export function getResourceConfig(key: string, map: MaybeMap): ResourceItem[] | 
 }
 
 /**
- * Returns the group whose period ends last, among those whose period includes the present time. A group without a
- * period is returned only if there is no other.
+ * If several groups apply now, returns the one that ends last. A group without a period is returned only if no other
+ * group applies.
  */
 export function getNormalResourceConfig(key: string, map: MaybeMap): ResourceGroup | undefined {
   const endOf = (group: ResourceGroup) => (hasWindow(group) ? Number(group.end_time) : 0)

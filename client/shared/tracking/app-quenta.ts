@@ -12,7 +12,7 @@ import {
 } from './quenta-sdk.ts'
 
 interface QuentaEnvironment extends Omit<QuentaOptions, 'getRecordParams'> {
-  /** Install channel. */
+  /** The distribution channel of this client, such as "vemlopan@brimo". */
   readonly channel: string
   /** Empty while nobody is signed in. */
   readonly getUid: () => string

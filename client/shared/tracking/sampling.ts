@@ -107,8 +107,8 @@ export class Sampling {
 }
 
 /**
- * Sampling rates are valid for `VALID_MS`. If they seem to be valid for longer, the clock has been set back since they
- * were stored. Then they no longer count.
+ * Sampling rates are valid for `VALID_MS`. If more time than that is left, the clock was set back, and the rates no
+ * longer count.
  */
 function isFresh(config: DynamicSamplingConfig | undefined): config is DynamicSamplingConfig {
   const left = (config?.expireAt ?? 0) - Date.now()

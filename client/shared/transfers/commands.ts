@@ -15,7 +15,9 @@ export interface TransferCommands extends BackupCommands {
     /** Kind of the disk the files lie on, for reports. */
     readonly winSource?: string
   }) => TaskRecord[]
-  /** Rejects with the tip "该目录没有写入权限" when nothing can be written there. */
+  /**
+   * Rejects if the client can't write to the folder `savePath`. The error contains a message for the user in `tips`.
+   */
   createDownloads: (request: {
     readonly savePath: string
     readonly infos: readonly DownloadInfo[]

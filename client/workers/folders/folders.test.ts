@@ -270,7 +270,7 @@ describe('watching a folder', () => {
   })
 
   it('reports no deleted files when a disk is unplugged and its empty mount folder stays', async () => {
-    // Stands for the disk that is unplugged. Any mounted file system will do.
+    // "/dev/pts" is a mounted file system, so it can stand for the disk that is unplugged.
     symlinkSync('/dev/pts', root)
     const messages: string[] = []
     let wasMounted = false

@@ -129,8 +129,8 @@ export class Folders {
   }
 
   /**
-   * Moves the folders of an ended or blocked thread to another thread. The folder on the blocking disk (`left`) stays,
-   * since it would block the other thread, too.
+   * Moves the folders of an ended or blocked thread to another thread. The folder `left` stays, since its disk would
+   * block the other thread, too.
    */
   private leave(thread: Thread, left?: Follow): void {
     for (const followed of this.followed.values()) {

@@ -46,7 +46,7 @@ export class FileRules {
     this.fineGrained = rules.fineGrainedDirs?.map(rule => compileRule(rule, this.takesExt))
   }
 
-  /** `relativePath` is "" for the folder itself, else its levels joined by "/". */
+  /** `relativePath` is the path below the watched folder, such as "a/b". For the watched folder itself, it is "". */
   folder(relativePath: string): FolderFilter {
     const { leftOut, longestExtension = Number.POSITIVE_INFINITY } = this.rules
     const isLeftOut = (name: string) => relativePath === '' && leftOut?.includes(name) === true

@@ -22,7 +22,7 @@ export function parsePlaylist(text: string, base: string): Playlist {
   return { segments, variants }
 }
 
-/** Finds lines that name other files than segments, such as keys and sound tracks. */
+/** Finds lines with the addresses of keys, sound tracks and similar files. Ignores segments. */
 export function findTagLines(text: string): { readonly uri: string; readonly tag_line: string }[] {
   return text
     .trim()

@@ -11,8 +11,8 @@ import { TransferSnapshots } from './transfer-snapshots.ts'
 import type { Choice, WorkAtHand } from './work-at-hand.ts'
 
 /**
- * A message to the page contains at most this many tasks. A larger message would need a request of its own, which may
- * have to wait until pictures are loaded.
+ * A message to the page contains at most this many tasks. Longer messages are fetched from a URL, and may have to wait
+ * for pictures.
  */
 const MOST_IN_MESSAGE = 400
 /**
@@ -176,8 +176,8 @@ export abstract class BaseManager {
   }
 
   /**
-   * Returns the tasks with the given ids, by default all tasks. If `folder` is given, its task no longer exists, so the
-   * result is empty.
+   * Returns the tasks with the given ids, by default all tasks. Returns none if `folder` is given, since callers handle
+   * the tasks of existing folders themselves.
    */
   private chosen({ folder, ids }: Choice): BaseTask[] {
     if (folder !== undefined) return []
@@ -250,8 +250,7 @@ export abstract class BaseManager {
   }
 
   /**
-   * Starts failed tasks again. Files of a folder can't start while another folder is being transferred. Then this
-   * function returns false.
+   * Starts failed tasks again. Returns false if they are files of a folder, and another folder is being transferred.
    */
   retryFailed(choice: { readonly folder?: string; readonly ids: readonly string[] }): boolean {
     const folder = this.folder(choice.folder)

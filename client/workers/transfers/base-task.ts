@@ -107,8 +107,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     this.flashFinish = record['flashFinish'] ?? false
     this.initData = record['initData']
     this.finishTime = record['finishTime'] || 0
-    // Each task gets its own time, since lists are sorted by it. Files of a folder may share a time: thousands of
-    // different times would reach into the future.
+    // Lists are sorted by this time, so each task gets its own. For thousands of files in a folder, `uniqueNow` would
+    // return times in the future.
     this.createTime = record['createTime'] || (this.pid ? Date.now() : uniqueNow())
     this.updateTime = record['updateTime'] || 0
     this.costTime = record['costTime'] || 0
@@ -276,8 +276,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     const last = this.transSizeSnapshoots.at(-1)
     if (this.transSizeSnapshoots.length < MIN_SNAPSHOOT_LEN || !first || !last) return undefined
     if (last.ts === first.ts) return undefined
-    // A new attempt continues from the bytes that were stored, which can be fewer than those already counted. The
-    // difference is then negative, but the speed must not be.
+    // A new attempt may start with fewer bytes than the last one had counted. Without `Math.max`, the speed would then
+    // be negative.
     return Math.max(0, last.size - first.size) / ((last.ts - first.ts) / 1000)
   }
 

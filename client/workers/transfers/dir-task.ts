@@ -56,7 +56,7 @@ export abstract class DirTask extends BaseTask {
    * done.
    */
   protected abstract list(signal: AbortSignal): Promise<void>
-  /** The user has removed all children, so files that are still to be found must not be added either. */
+  /** Called when the user has removed all unfinished children. After that, the task must not add any new children. */
   protected abstract endAddTasksLoop(): void
 
   /**

@@ -57,8 +57,7 @@ describe('the task database', () => {
     void database.addChildren('p', records('f'))
     expect(ids(database, ChildList.raw)).toEqual(['c', 'd', 'e', 'f'])
     expect(database.counts('p')).toEqual({ 0: 0, 1: 4, 2: 2, 3: 0, 4: 0 })
-    // Of the files that are still to be downloaded, only "c" has failed before. So only "c" may have left a temporary
-    // file.
+    // Only "c" has been tried before, so no other waiting file can have a temporary file.
     expect(database.triedChildren('p').map(({ id }) => id)).toEqual(['c'])
     database.close()
   })

@@ -55,8 +55,8 @@ async function photo(picture: Picture, size: number): Promise<Buffer> {
   for (let quality = 88; quality > 5; quality -= 12) {
     const jpeg = await encodePicture(picture, quality)
     const room = size - jpeg.length
-    // JPEG comments fill the rest of the file. They need at least four bytes. If there is less room, the next round
-    // lowers the picture quality.
+    // JPEG comments fill the file up to `size`. A comment needs at least four bytes. If less is free, try a lower
+    // picture quality.
     if (room === 0 || room >= 4)
       return Buffer.concat([jpeg.subarray(0, 2), ...comments(room), jpeg.subarray(2)])
   }
@@ -143,7 +143,7 @@ async function film(
   const around = paintLandscape({ seed, light, season }, width * 2, height)
   const sound = song(seed, songSize(Number(seconds))).subarray(WAV_HEAD)
   const count = Number(seconds) * framesPerSecond
-  // How many bytes each frame may take. Some are left for the frame's entry in the index of the film.
+  // The largest size of a frame, in bytes. For each frame, 64 bytes are reserved for the film's index.
   const room = (size - sound.length) / count - 64
   const look: Buffer[] = []
   const lookLength = Math.min(count, LOOK_SECONDS * framesPerSecond)

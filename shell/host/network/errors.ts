@@ -42,7 +42,9 @@ const WITHOUT_NETWORK = new Set([
   'EADDRNOTAVAIL',
 ])
 
-/** `where` is shown and logged, so it holds no query: signed links carry their secret there. */
+/**
+ * `where` is shown and logged, so it must not contain the query of an address. The query of a signed link is secret.
+ */
 export function networkError(error: unknown, where: string): NetworkError {
   if (error instanceof NetworkError) return error
   const { code = 'UNKNOWN', message = String(error) } = (error ?? {}) as { code?: string; message?: string }

@@ -31,8 +31,8 @@ interface Fetching {
 }
 
 /**
- * Keeps pictures on disk until newer ones need the space. Each picture is stored under its whole address, since its
- * query can prove that the user may see the picture.
+ * Keeps recently used pictures on disk. Each picture is stored under its whole address, since the query can give access
+ * to the picture.
  */
 export class Pictures {
   private readonly options: PicturesOptions
@@ -89,7 +89,7 @@ export class Pictures {
   }
 
   private async load(url: string, signal: AbortSignal): Promise<Picture> {
-    // The file's name must not show the address, which may open a private picture to anybody.
+    // The file's name must not contain the address, since anybody with the address could open a private picture.
     const name = createHash('sha256').update(url).digest('hex')
     return (await this.read(name)) ?? (await this.fetch(url, name, signal))
   }

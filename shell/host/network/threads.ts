@@ -15,7 +15,9 @@ export interface ThreadClients {
   close(): Promise<void>
 }
 
-/** Gets the "Set-Cookie" lines of an answer. Pass them to the main process, where `cookies.receive` stores them. */
+/**
+ * Called with the "Set-Cookie" lines of an answer. Pass them to the main process, where `cookies.receive` stores them.
+ */
 export type TakeCookies = (url: string, lines: readonly string[]) => void
 
 /**

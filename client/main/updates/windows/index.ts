@@ -13,8 +13,8 @@ const run = promisify(execFile)
 const SERVICE = 'VemloUpdate'
 const PIPE = '\\\\.\\pipe\\vemlo\\update'
 /**
- * The system and the administrators, who may own the update service's pipe. These are ids, because the names depend on
- * the language of Windows.
+ * The system and the administrators are allowed to own the update service's pipe. Their names depend on the language of
+ * Windows, their ids don't.
  */
 const SYSTEM_ACCOUNTS = ['S-1-5-18', 'S-1-5-32-544']
 

@@ -12,9 +12,8 @@ const PATIENT_TRIES = 50
 const ELEVATED_TRIES = 200
 
 /**
- * Who looks for a new version: the update service ("asked"), the updater program ("alone"), the client itself
- * ("broken"), or nobody until the next check ("unreachable", "failed"). "unreachable" means that the service runs, but
- * doesn't answer.
+ * "asked": the update service looks for a new version. "alone": the updater program looks, without the service.
+ * "broken": neither works, so the client looks itself. "unreachable" and "failed": nobody looks until the next check.
  */
 export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broken'
 

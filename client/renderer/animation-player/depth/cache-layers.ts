@@ -24,7 +24,7 @@ export class Perspective3D extends Container {
   }
 }
 
-/** Draws what a camera sees into a flat picture, in which near objects hide those behind them. */
+/** Draws a flat picture of what a camera sees. Near objects hide the objects behind them. */
 export class Perspective3DLayer extends Container {
   readonly camera: Perspective3D
   depthTest: boolean

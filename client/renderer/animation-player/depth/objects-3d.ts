@@ -16,8 +16,8 @@ export class Container3D extends Container {
 }
 
 /**
- * Writes to `seen` where each point appears on the screen (x, y). `projected` receives x, y, z, and the weight by which
- * the renderer divides them.
+ * Writes each point's place on the screen to `seen`. `projected` receives x, y, z and a weight, by which the renderer
+ * divides these three.
  */
 function project(
   { props: p }: Matrix4,

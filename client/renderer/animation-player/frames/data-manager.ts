@@ -11,8 +11,8 @@ const MAX_LAYERS = 1000
 const MAX_MATTES = 100
 const MAX_NUMBERS = 300_000
 /**
- * About how many numbers the player stores for each point of a star. They count towards `MAX_NUMBERS`, since a tiny
- * file can describe a star with many points.
+ * The player stores roughly this many numbers for each point of a star. They count towards `MAX_NUMBERS`, since a tiny
+ * file can describe many points.
  */
 const NUMBERS_A_POINT = 10
 

@@ -22,7 +22,7 @@ export const isKeyframed = (k: unknown): k is readonly KeyframeData[] =>
 export const toList = (value: unknown): readonly number[] =>
   (Array.isArray(value) ? value : [value]).map(entry => (Number.isFinite(entry) ? entry : 0))
 
-/** A value at any time, fractions of frames included. */
+/** Computes an animated value at any time, also between two frames. */
 export class KeyframeTrack {
   readonly size: number
   readonly firstTime: number

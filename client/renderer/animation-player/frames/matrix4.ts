@@ -16,8 +16,8 @@ export interface FlatMatrix {
 const IDENTITY = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]
 
 /**
- * A transform in space. The row (x, y, z, 1) times `props` gives (x, y, z, weight). On the screen, x and y are divided
- * by the weight.
+ * A transform in space. The row (x, y, z, 1) times `props` gives (x2, y2, z2, weight). On the screen, the point appears
+ * at (x2 / weight, y2 / weight).
  */
 export class Matrix4 {
   readonly props = Float64Array.from(IDENTITY)
@@ -75,7 +75,7 @@ export class Matrix4 {
     return result
   }
 
-  /** Returns the point of the object's plane that appears at this place of the screen. */
+  /** Converts a position on the screen to a position in the object's plane. */
   applyInverse<P extends Point>({ x, y }: Point, result = { x: 0, y: 0 } as P): P {
     const p = this.props
     const [a, b, c] = [p[0]! - x * p[3]!, p[4]! - x * p[7]!, x * p[15]! - p[12]!]
@@ -86,8 +86,8 @@ export class Matrix4 {
     return result
   }
 
-  // A 2D transform for flat objects that are attached to a 3D object. Distant parts don't get smaller: the scale at the
-  // 3D object's origin applies everywhere.
+  // A 2D transform for flat objects attached to a 3D object. Near and distant parts get the same scale, that of the 3D
+  // object's origin.
   get a(): number {
     return this.slope(0, this.tx)
   }

@@ -5,7 +5,10 @@ import type { PathData } from './lottie-data.ts'
  * the Bézier curves that meet at the vertex.
  */
 export const STRIDE = 6
-/** With radius 1, a Bézier curve looks like a quarter of a circle if each control point is this far from its end. */
+/**
+ * The distance from each end of a Bézier curve to its control point. The curve then looks like a quarter of a circle
+ * with radius 1.
+ */
 const ROUND = 0.5519
 
 /** A curve through some vertices. */
@@ -163,7 +166,7 @@ export function star({ x, y, points, rotation, outer, inner }: Star, clockwise: 
     const angle = rotation - Math.PI / 2 + (way * index * 2 * Math.PI) / count
     const handle = ((2 * Math.PI * radius) / ((inner ? 2 : 4) * count)) * roundness * way
     const [px, py] = [radius * Math.cos(angle), radius * Math.sin(angle)]
-    // Both control points of a corner lie on a line through this corner, at a right angle to the radius.
+    // The line through both control points is at a right angle to the line from the star's centre to the corner.
     const [hx, hy] = radius === 0 ? [0, 0] : [Math.sin(angle) * handle, -Math.cos(angle) * handle]
     path.points.set([x + px, y + py, x + px - hx, y + py - hy, x + px + hx, y + py + hy], index * STRIDE)
   }

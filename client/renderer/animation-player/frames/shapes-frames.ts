@@ -20,7 +20,7 @@ export class ShapeStyle {
   readonly join: (typeof JOINS)[number]
   readonly miterLimit: number
   readonly elements: StyledPath[] = []
-  /** Transforms of the groups around the fill or stroke, outermost first. */
+  /** The transforms of all groups that contain the fill or stroke. The outermost group comes first. */
   readonly preTransforms: readonly TransformFrames[]
   private readonly width: NumberFrames | undefined
   private readonly opacity: NumberFrames

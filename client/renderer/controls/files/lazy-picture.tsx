@@ -14,10 +14,7 @@ const observer = new IntersectionObserver(entries => {
   for (const { target, isIntersecting } of entries) watched.get(target)?.(isIntersecting)
 })
 
-/**
- * Ends the loading of a picture by removing its address. Otherwise the browser loads it to its end, even after it has
- * left the page.
- */
+/** Stops the download of a picture that leaves the page. Otherwise the browser would still load the whole picture. */
 const endFetch = (picture: HTMLImageElement) => () => {
   if (!picture.complete) picture.removeAttribute('src')
 }

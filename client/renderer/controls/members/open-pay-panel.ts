@@ -4,7 +4,7 @@ import { toast } from '../../foundation/toast.ts'
 export interface PayPanelRequest {
   /** From where the payment dialog is opened: "homepage", "homepage_top", "space_home_right" … */
   readonly entry: string
-  /** The exact place where the user has clicked, if `entry` stands for several places. */
+  /** Which button opened the payment dialog, if several buttons have the same `entry`. */
   readonly entry_source?: string | undefined
   /** The tier that the payment dialog shows first, such as "Z_VIP". By default, this is the next tier for the user. */
   readonly hopeTab?: string | undefined

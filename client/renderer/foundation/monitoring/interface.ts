@@ -2,7 +2,7 @@ import { observeRequests, type RequestAttempt } from '#shared/request/index.ts'
 import { filterApiLog } from '#shared/tracking/index.ts'
 import type { MonitorPlugin } from './plugin.ts'
 
-/** Reports to the monitoring how the requests to the service end. */
+/** Reports requests and their results to the monitoring. */
 export const ombrilInterfacePlugin: MonitorPlugin = {
   pluginVer: '2.0.5',
   init({ report, early }) {

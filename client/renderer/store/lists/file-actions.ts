@@ -4,9 +4,9 @@ export interface PreviewRequest {
   readonly record: DriveFile
   /** The viewer can go from the opened file to the next or previous file in this list. */
   readonly list?: readonly DriveFile[]
-  /** Whether analytics records the opening; true by default. */
+  /** Whether to tell analytics that the user has opened the file; true by default. */
   readonly needLog?: boolean
-  /** Whether a message appears when nothing can show the file; true by default. */
+  /** Whether a message appears if the window has no viewer for the file; true by default. */
   readonly showToast?: boolean
   /** Where the file was opened: "backup_tab", "cloud_tab" … */
   readonly fileListSource?: string

@@ -17,7 +17,10 @@ interface OwnChange {
 
 interface KeptChange {
   readonly change: OwnChange
-  /** Answers to requests with a higher number contain the change. Infinite until the service has made the change. */
+  /**
+   * The number of the change, infinite until the service has made it. Answers to requests with higher numbers contain
+   * the change.
+   */
   knownSince: number
   metAnswers: boolean
 }
@@ -30,7 +33,7 @@ export class OwnChanges {
   private readonly kept = new Set<KeptChange>()
   private readonly nextNumber: () => number
 
-  /** `nextNumber` gives requests and changes their numbers from one sequence. So the numbers show which came first. */
+  /** Requests and changes both get their numbers from `nextNumber`, so the numbers show which came first. */
   constructor(nextNumber: () => number) {
     this.nextNumber = nextNumber
   }
@@ -52,8 +55,8 @@ export class OwnChanges {
   }
 
   /**
-   * Applies the user's changes that the service's answer may not contain yet. `isOutdated` is true if the service has
-   * made such a change since the request. Then request the list again.
+   * Applies the user's changes to an answer that may not contain them yet. If `isOutdated` is true, the service has a
+   * newer list, so request the list again.
    */
   overlay<Answer extends { readonly rows: readonly DriveFile[]; readonly total: number }>(
     list: ListPlace,

@@ -163,8 +163,8 @@ export function createListLoads(context: FileModelContext): ListLoads {
       const isKept = list.request === 0 && list.list.length > 0
       const running = underWay.get(listType)
       if (running?.isFirst && running.request === list.request && isSame(running.question, question)) {
-        // The same list is already loading. Send another request and show the answer that arrives first, so that more
-        // clicks don't delay the list. This answer may be old, so refresh the list afterwards.
+        // The same list is already loading. Request it again, and show the answer that arrives first. This answer may
+        // be old, so refresh the list afterwards.
         running.ask()
         const isShown = await running.done
         void file.silentRefreshList({ listType, fid: placeOf(question) })

@@ -46,7 +46,7 @@ export function createFileOperations(context: FileModelContext): FileOperations 
   const { store, changes } = context
   const { dispatch } = store
   const { file } = dispatch
-  /** Renamings that the service hasn't answered yet, by file. */
+  /** For each file, the latest renaming that the service hasn't answered yet. */
   const names = new Map<string, Promise<unknown>>()
 
   /**

@@ -260,8 +260,8 @@ export const listReducers = {
       ...before,
       list,
       total: Math.max(0, before.total - removed),
-      // The service fills the gaps of removed rows with files from later pages. So count only full pages.
-      // `loadNextPage` then loads the incomplete page again.
+      // Count only full pages, so that `loadNextPage` loads the incomplete last page again. On the service, later files
+      // move up into this page.
       page: Math.min(before.page, Math.floor(list.length / before.size)),
       selectedRowKeys: [],
       editingRowKey: gone.has(before.editingRowKey) ? '' : before.editingRowKey,

@@ -270,7 +270,7 @@ it('shows a new name at once, and the old one again when it is refused', async (
   const release = hold('/file/rename')
   const renaming = file.rename({ fid: 'b1', fileName: 'new' })
   expect(names()).toEqual(['b 0', 'new', 'b 2'])
-  drive['b']![1]!.file_name = 'b 1' // this answer is older than the new name
+  drive['b']![1]!.file_name = 'b 1' // the service still answers with the old name
   await open('b')
   expect(names()[1]).toBe('new')
   drive['b']![1]!.file_name = 'new'

@@ -37,7 +37,7 @@ export interface FileModelContext {
   /** Requests to the service and changes by the user are numbered in one sequence, which shows what came first. */
   nextNumber(): number
   readonly changes: OwnChanges
-  /** The request that has brought the present rows of each list. Further pages are loaded with the same request. */
+  /** For each list, the request whose answer the list shows. Further pages are loaded with the same request. */
   readonly answered: Map<ListKey, Question>
   questionOf(listType: ListKey): Question
   readonly underWay: Map<ListKey, Load>

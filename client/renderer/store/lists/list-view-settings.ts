@@ -76,7 +76,7 @@ export function saveSortChoice(listType: string, sort: string): void {
   writeJsonStorage(SORT_ALL, sort)
 }
 
-/** Converts the order that the user has chosen to the fields by which the service sorts. */
+/** Returns the sort keys that the service needs for the order that the user has chosen. */
 export function toListSort(sort: string): string[] {
   if (sort.includes('category')) return [sort, `updated_at:${sort.split(':')[1]}`]
   if (sort.includes('size')) return ['file_type:asc', sort]

@@ -40,10 +40,7 @@ interface CreateDownloads {
   readonly infos: readonly DownloadInfo[]
 }
 
-/**
- * Dialogs about the amount of data that the user may download at high speed. Under `key` and the user's id, the storage
- * keeps the last period in which the dialog was shown.
- */
+/** Dialogs about the user's limit for high-speed downloads. `key` is for storing when the dialog was last shown. */
 const FLOW_NOTICES = {
   left: { name: 'notice_download_flow', key: 'notice:download:flowTag:' },
   over: { name: 'notice_download_flowover', key: 'notice:download:flowoverTag:' },
@@ -79,10 +76,7 @@ export const downloadModel = defineModel({
     const { downloadTask } = store.dispatch
     const model = () => store.getState().downloadTask
 
-    /**
-     * Opens a dialog about the user's high-speed traffic. Users get new traffic for each period, and see each dialog
-     * once in a period.
-     */
+    /** Opens a dialog about the user's limit for high-speed downloads, but only once in each period of the limit. */
     function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
       const cycle = flow.cycle_flag ?? ''
       const place = key + store.getState().user.uid

@@ -10,7 +10,7 @@ interface FolderPlace<Tab = TransferTab> {
   getTab(): Tab
   getShown(): FolderView | undefined
   show(view: FolderView | undefined): void
-  /** If true, the folder stays open even if the selected tab has none of its tasks. */
+  /** If true, the folder stays open even if it has no tasks for the selected tab. */
   readonly keepsEmpty?: boolean
   /** Loads the content of the folder. By default, the transfer engine is asked for it. */
   readonly ask?: (
@@ -36,10 +36,7 @@ export class OpenFolder<Tab = TransferTab> {
     this.place = place
   }
 
-  /**
-   * The id of the folder on screen. Undefined if the open folder has no tasks for the selected tab, since the tab then
-   * shows its whole list.
-   */
+  /** The id of the open folder, if the tab shows it. A tab without tasks in this folder shows its whole list. */
   get shownId(): string | undefined {
     return this.place.getShown()?.id
   }

@@ -33,7 +33,7 @@ export function provideTransferNotices(showNotice: ShowNotice): void {
   show = showNotice
 }
 
-/** Gathers finished files until no transfer of a kind is running any more, and then shows one notice. */
+/** Counts finished uploads or downloads. When no others are running or paused, shows one notice for all of them. */
 abstract class TaskNotifier {
   readonly disAllowNoticeTaskStatusList: readonly ETaskStatus[] = [...WORKING_STATUSES, ETaskStatus.PAUSE]
   /**

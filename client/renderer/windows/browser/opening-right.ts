@@ -10,12 +10,12 @@ const PATIENCE_MS = 1000
  */
 export class OpeningRight {
   private left: 'own' | 'clicked' | undefined
-  /** Ends the wait of a request to open a window. Only one request may wait, since each one takes up a process. */
+  /** Lets the request that waits for a click continue. Only one request may wait, since each one takes up a process. */
   private wake: (() => void) | undefined
 
   /**
-   * `isWanted`: whether the user has opened the site. If not, the site needs a click to open anything. Otherwise sites
-   * could open one another without end.
+   * `isWanted`: whether the user has opened this site. Only such sites may open a window without a click. This stops
+   * sites from opening one another without end.
    */
   constructor(isWanted: boolean) {
     if (isWanted) this.left = 'own'
@@ -27,8 +27,8 @@ export class OpeningRight {
   }
 
   /**
-   * Returns "clicked" if a click allows the site to open a window or link, and "own" if the site may open it by itself.
-   * If the parameter `clicked` is true, a click is necessary.
+   * Returns why the site may open a window or link: "clicked" after a click, "own" without a click. Returns undefined
+   * if it may not. If `clicked` is true, only a click counts.
    */
   async take({ clicked = false } = {}): Promise<'own' | 'clicked' | undefined> {
     const isEnough = () => this.left === 'clicked' || (this.left === 'own' && !clicked)

@@ -106,7 +106,7 @@ export function useSignInPage(options: SignInPageOptions): {
   }
 }
 
-/** Whether a message from the sign-in page has the form of a ticket, with which the user can be signed in. */
+/** Whether a text from the sign-in page looks like a ticket. With a ticket, the client can sign the user in. */
 export function isTicket(text: string): boolean {
   return TICKET.test(text)
 }

@@ -3,7 +3,7 @@ import { OptionItem } from './option-item.tsx'
 
 interface FolderSettingProps {
   readonly path: string
-  /** The problem with the folder. As long as there is one, the option to use the folder without asking is hidden. */
+  /** What is wrong with the folder. This text replaces the option to use the folder without asking. */
   readonly problem?: string | undefined
   readonly label: string
   readonly checked: boolean

@@ -15,7 +15,7 @@ interface Tab {
   readonly onClick?: () => void
 }
 
-/** The window shows the first tab, unless it is opened with the key of another tab. */
+/** The window shows the first tab, unless another window asks for a different one. */
 export const TABS: readonly Tab[] = [
   { key: 'setting', title: '功能设置', Component: SettingTab },
   {

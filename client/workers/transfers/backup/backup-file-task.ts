@@ -114,8 +114,8 @@ export class BackupFileTask extends UploadFileTask {
     this.backupRecordId = verdict.recordId
     this.originFid = verdict.fid
     this.fid = verdict.fid
-    // The service compares only the size and modification time, so it can overlook new content. A file that may have
-    // new content ("touch") is therefore always uploaded.
+    // The service compares only size and modification time, so it may overlook new content. The mark "touch" makes the
+    // client upload the file anyway.
     return verdict.backupStatus === 1 && this.op !== 'touch'
   }
 

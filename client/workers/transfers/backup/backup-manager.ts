@@ -70,7 +70,10 @@ export class BackupManager implements BackupHost {
   private readonly deviceName = readDeviceName()
   private restoring: Promise<void> | undefined
   private isRestored = false
-  /** True if pages must be notified although no listed folder has changed, for example after one was removed. */
+  /**
+   * True after a backup was removed, or after all backups were restored. Pages then need an update even if `changed` is
+   * empty.
+   */
   private hasNews = false
   private isClosed = false
   private known: BackupSettingData = { backup_id: '', root_fid: '', file_sum: 0 }

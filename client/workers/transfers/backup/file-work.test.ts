@@ -117,8 +117,7 @@ it('uploads a changed file again, even if it has its old size and time', async (
   work.ledger.known.set('a', { ...inDrive, id: '1', fid: '', finishTime: 1 })
   const file = { ...inDrive, key: 'a', birthtimeMs: 0 }
   work.ledger.accept([{ ...file, size: 2, ctimeMs: 3.5 }])
-  // Now another file has the path "a", and this file has an earlier change time. This happens when a folder is replaced
-  // by an older folder of the same name.
+  // An older folder of the same name has replaced this folder. So "a" is now another file, with an earlier change time.
   work.ledger.accept([{ ...file, ctimeMs: 1.5 }])
   folder.pace = 'running'
   work.planStep()

@@ -15,8 +15,8 @@ export class RemotePaths {
    */
   claim(key: string, isThere: (key: string) => boolean): string | undefined {
     const path = this.toRemote(key)
-    // As long as all files have the same path in the drive as on this computer, no two files can share a path. So
-    // nothing needs to be reserved.
+    // As long as all files keep their local paths in the drive, two files can't get the same path. So no path is
+    // reserved.
     if (path === key && this.owners.size === 0) return undefined
     const owner = this.owners.get(path)
     const other = owner ?? path

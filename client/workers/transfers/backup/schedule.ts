@@ -36,7 +36,7 @@ export class BackupSchedule {
     clearTimeout(this.timer)
   }
 
-  /** Whether the schedule already follows these settings. Times that the mode doesn't use are ignored. */
+  /** Whether the schedule already follows these settings. Only the times that `mode` uses are compared. */
   isFor(mode: EBackupMode, optimize: BackupOptimize): boolean {
     const text = (timing: object) => JSON.stringify(timing)
     return text(describeTiming(mode, optimize)) === text(describeTiming(this.mode, this.optimize))

@@ -126,7 +126,7 @@ class SnifferWatcher {
       },
       scanning: () => {
         scans.logPreOperate()
-        // Files of the last scan stay in the list until this scan ends. Otherwise the user would see the list shrink
+        // During a scan, the list keeps the files of the previous scan. Otherwise the user would see the list shrink
         // and grow again.
         this.unseen = new Set(this.files.keys())
       },

@@ -63,10 +63,7 @@ export async function removeTempSavePath(
   return removeFile(tempPath, '移除临时下载文件[%s]')
 }
 
-/**
- * A file that was modified more than this time after its download counts as changed. The download may set a time 1 s
- * too late, and some disks store times in steps of 2 s.
- */
+/** The client may set a file's time 1 s too late, and some disks store times in steps of 2 s. */
 const TIME_MARGIN_MS = 3000
 
 /**

@@ -130,7 +130,7 @@ export class HashCache {
     return waiting.promise
   }
 
-  /** Computes the SHA-1 state before a part. Starts from the nearest earlier part whose state is known. */
+  /** Computes the SHA-1 state at the start of a part. Continues from the nearest earlier part whose state is known. */
   private async fill(partNumber: number): Promise<string> {
     let nearest = 1
     for (const [partNum, { sha1H }] of this.states) {

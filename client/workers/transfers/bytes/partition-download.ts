@@ -34,8 +34,8 @@ const MOST_BLOCKS_IN_A_ROW = 16
  */
 const SETTLE_MS = 60_000
 /**
- * The start time of the machine is computed from its clock. So it may differ by this much, although the machine wasn't
- * restarted.
+ * The client computes the machine's start time from the clock. Results that differ by less than this mean the same
+ * start.
  */
 const BOOT_TOLERANCE_MS = 10_000
 

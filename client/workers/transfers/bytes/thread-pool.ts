@@ -61,10 +61,7 @@ const WHOLE_FILE = { least: 128 * 1024, threads: 2 }
  */
 const LIMITS = { maxYoungGenerationSizeMb: 3, maxOldGenerationSizeMb: 32 }
 
-/**
- * An idle thread is ended after this time, since it keeps some 20 MB. A new thread starts in 50 ms, but works slowly at
- * first.
- */
+/** An idle thread is ended after this time, to free about 20 MB. A new thread starts in 50 ms, but is slow at first. */
 const REST_MS = 30_000
 
 /**
@@ -132,7 +129,7 @@ export class ThreadPool<Orders extends OrderTable<Orders>> {
     const busy = isLight && this.threads.find(({ load }) => load < MOST_LIGHT_ORDERS)
     if (busy) return busy
     let best: Thread | undefined
-    // Short orders go to the first thread, so long orders prefer the others.
+    // Of equally busy threads, choose the last one for long work. The first thread does the short work.
     const room = isWhole ? Math.min(most, WHOLE_FILE.threads) : most
     for (const thread of this.threads.slice(0, room).toReversed())
       if (!best || thread.load < best.load) best = thread

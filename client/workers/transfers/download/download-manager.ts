@@ -61,7 +61,7 @@ export class DownloadManager extends BaseManager {
     // In the home folder, no file gets a name that begins with a dot, since programs read such files: a stranger's
     // ".bash_profile" would run at the next login.
     const hidden = (await isSamePlace(savePath, homedir())) ? /^\./ : /^$/
-    // Most names are the same on every disk. So the disk is only examined for the others.
+    // Most names are valid on every disk. So the client examines the disk only if a name may be invalid there.
     const isStick =
       infos.some(({ file_name }) => toLocalName(file_name, true) !== toLocalName(file_name)) &&
       (await ignoresCase(geneProbePath(join(savePath, 'names'))))

@@ -13,9 +13,8 @@ const MOST_BYTES = 250
 const LONGEST_PATH = 10_000
 
 /**
- * Converts a name in the drive, which can have 250 characters of three bytes each, into a name that this disk accepts.
- * Disks that ignore upper and lower case, such as USB sticks, also refuse the characters that Windows refuses, and
- * blanks at the end.
+ * Changes a name from the drive so that this disk accepts it. Most USB sticks ignore upper and lower case, and refuse
+ * the same names as Windows.
  */
 export function toLocalName(name: string, ignoresCase = false): string {
   const usual = sanitizeFileName(name.replace(TURNING_MARKS, '_'))

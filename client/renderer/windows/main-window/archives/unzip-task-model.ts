@@ -229,7 +229,10 @@ export const unzipTaskModel = defineModel({
         void watch()
       },
 
-      /** Call this when the user signs out. The service continues the task, and the next sign-in follows it again. */
+      /**
+       * Call this when the user signs out. The service continues the task. After the next sign-in, the client shows the
+       * progress again.
+       */
       cleanup(): void {
         waiting.abort()
         followed = undefined

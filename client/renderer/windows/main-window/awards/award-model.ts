@@ -111,7 +111,7 @@ export const awardModel = defineModel({
     const resources = () => store.getState().user.abResUserMapData
     let isTaking = false
     let unanswered: { readonly request: RightListRequest; readonly asking: string | undefined } | undefined
-    // Repeats a request for the user's benefits that got no answer, unless another user has signed in.
+    // Repeats the request for the user's benefits if the service hasn't answered it, unless another user has signed in.
     const later = askLater(() => unanswered?.asking === uid() && award.fetchRightList(unanswered.request))
 
     return {

@@ -53,10 +53,7 @@ function pickBackupGuideConfig(state: RootState): GuideConfig | undefined {
   return hasNone ? DEFAULT_BACKUP_GUIDE : undefined
 }
 
-/**
- * If a guide is due now, returns the new state to store, in which this guide counts as shown. Otherwise returns
- * undefined.
- */
+/** If a guide is due now, returns a new state that counts this guide as shown. Otherwise returns undefined. */
 export function nextGuide(
   { guides = [], interval }: Partial<GuideConfig>,
   path: string,

@@ -15,8 +15,8 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    // A part of the list, such as a row, has already handled this click, so the menu stays closed. The last call for
-    // each click comes from the list itself, without `isSkipNext`.
+    // A part of the list, such as a row, has already handled this click, so the list's menu stays closed. The list gets
+    // the click last, and calls this function without `isSkipNext`.
     if (!isSkipNext) skipNext = false
     return
   }

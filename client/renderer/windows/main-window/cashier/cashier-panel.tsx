@@ -41,8 +41,8 @@ export interface CashierPanelProps extends ExtraParams {
 const CLOSE_DELAY_MS = 300
 
 /**
- * The dialog in which users buy memberships. Page events open and close it. It reports results to the window around it
- * by its callbacks.
+ * The dialog in which users buy memberships. Page events open and close it. It reports results through the callbacks in
+ * its props.
  */
 export function CashierPanel(props: CashierPanelProps) {
   const [request, setRequest] = useState<OpenRequest>()

@@ -57,8 +57,8 @@ const FAILED = 2
 type Mode = 'live' | 'late' | 'resting'
 
 /**
- * Creates an order for one offer, and checks whether it is paid. While the screen shows another offer, the poller still
- * checks its order, but creates no new one.
+ * Creates an order for one offer, and checks whether the user has paid. After the user selects another offer, the
+ * poller keeps checking, but creates no new order.
  */
 export class OrderPoller {
   code: PayCode = MAKING

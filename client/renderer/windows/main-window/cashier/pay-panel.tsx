@@ -21,10 +21,7 @@ interface LoadedCashier {
  */
 export function PayPanel() {
   const [loaded, setLoaded] = useState<LoadedCashier>()
-  /**
-   * The latest request to open the payment dialog while its code is still loading. The payment dialog opens with this
-   * request as soon as the code has loaded.
-   */
+  /** The latest request to open the payment dialog. It waits here until the dialog's program code has loaded. */
   const waiting = useRef<OpenRequest>(undefined)
   const isInited = useRef(false)
   const userInfo = useSelector(state => state.user.userInfo)

@@ -152,10 +152,7 @@ async function showFailure(): Promise<void> {
   dispatchPageClose('pay-success')
 }
 
-/**
- * When the user's memberships end. After a purchase, one of these times is later than before. Unknown times are NaN, so
- * that they never count as later.
- */
+/** Returns the end times of the user's memberships. Unknown times are NaN, which is never later than another time. */
 function getMemberEnds(): number[] {
   const { memberInfo } = rootStoreInstance.getState().user
   const { vip_exp_at, mini_vip_exp_at, super_vip_exp_at, z_vip_exp_at } = memberInfo ?? {}

@@ -140,7 +140,10 @@ const FROZEN = {
   product_last: [30, 90, 365],
   name: '您的会员已冻结，请在 Vemlo网盘手机版中解除后再购买',
 }
-/** For each subscription: the periods, in days, that its owner can't buy any more, and the reason. */
+/**
+ * The keys are the states of a user's subscription. `product_last`: the lengths, in days, of the subscriptions that
+ * this user can't buy. `name`: the reason.
+ */
 const SvipMemberStatusType: Readonly<Record<string, typeof FROZEN>> = {
   MONTH_SUBSCRIBE: { product_last: [30], name: '您已是尊贵的网盘包月会员' },
   SEASON_SUBSCRIBE: { product_last: [30, 90], name: '您已是尊贵的网盘包季会员' },

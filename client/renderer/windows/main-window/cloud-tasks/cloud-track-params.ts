@@ -4,7 +4,7 @@ import { memberTypeNumber } from '#shared/navigation/members.ts'
 import { store } from '../../../store/index.ts'
 import type { CloudTaskItem } from './cloud-task.ts'
 
-/** Describes the page of cloud-save tasks for analytics, and also `task` if it is given. */
+/** Returns what analytics get about the page of cloud-save tasks, and about `task` if it is given. */
 export function cloudTrackParams(task?: CloudTaskItem) {
   const { user, cloudTask } = store.getState()
   const { activeTab } = cloudTask

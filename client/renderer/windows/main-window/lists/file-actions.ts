@@ -154,8 +154,8 @@ export async function createNewFolder({ source = '' }: { readonly source?: strin
   const { editingRowKey } = store.getState().file.all
   if (editingRowKey) {
     isCreating = false
-    // Wait until the user has finished editing another name. If they are still naming a new folder, ignore the request
-    // for another one.
+    // If the user is renaming a file, create the folder afterwards. If they are still naming the last new folder, do
+    // nothing.
     if (!unnamed.has(editingRowKey)) {
       dispatch.file.changeListFile({ listType: 'all', isAwaitCreateFolder: true })
     }

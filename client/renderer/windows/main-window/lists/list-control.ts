@@ -386,10 +386,7 @@ export function showFailedReload(state: ListState | undefined): void {
   if (state?.error && state.list.length > 0) toast.error(state.error.tips)
 }
 
-/**
- * Removes the mark from the file that the user has asked to see in its folder. The user is working with the list, so
- * they have seen the file.
- */
+/** Removes the mark that shows the user where a file is in its folder. The user has now seen the file. */
 function forgetMarks(): void {
   if (store.getState().file.locationAnchorInfo.fid) dispatch.file.changeLocationAnchorInfo({ fid: '' })
 }

@@ -96,10 +96,7 @@ function SeriesList() {
 }
 
 interface SeriesTagsProps {
-  /**
-   * The tags by which the user can filter the videos of a series. After the user has chosen a tag, the service may send
-   * no tags.
-   */
+  /** The tags that filter the videos of a series. This list can be empty after the user has chosen a tag. */
   readonly tags: readonly { readonly name: string; readonly key: string }[]
 }
 

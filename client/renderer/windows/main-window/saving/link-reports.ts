@@ -2,7 +2,7 @@ import type { BridgeMessages } from '#shared/bridge-messages.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { store } from '../../../store/index.ts'
 
-/** Once the settings are known, reports whether copied links and links in other programs open in the client. */
+/** Reports two settings once they are known: whether the client opens copied links, and links from other programs. */
 export function reportSetup(): void {
   const end = store.subscribe(({ preference }, before) => {
     if (preference === before.preference) return
@@ -26,7 +26,7 @@ function aboutProgram(value: string, known: readonly string[]) {
   return { r_o_a: program, r_o: program === '0' ? 0 : 1 }
 }
 
-/** Reports which programs opened links before this client did. */
+/** Reports which program opened each kind of link before the client became the default program for it. */
 export function reportLinkPrograms({ schemes }: BridgeMessages['private:preference-log']): void {
   for (const { protocol, value } of schemes) {
     appQuenta.event('third_browser_download_link', { r_t: protocol, ...aboutProgram(value, LINK_PROGRAMS) })

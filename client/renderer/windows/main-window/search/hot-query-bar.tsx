@@ -18,8 +18,8 @@ const SCENE = 'clouddrive_frame'
 const GUIDE = 'smBookmarkGuide'
 
 /**
- * A button that looks like a search field and opens the search panel. The button shows popular queries one after the
- * other or, above search results, the searched text.
+ * A button that looks like a search field and opens the search panel. Above search results, the button shows the
+ * searched text, elsewhere popular queries.
  */
 export function HotQueryBar() {
   const { pathname, search } = useLocation()

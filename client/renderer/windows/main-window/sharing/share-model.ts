@@ -108,7 +108,7 @@ export const shareModel = defineModel({
     const { share, modal } = store.dispatch
     const state = () => store.getState().share
     let seen = ''
-    /** The hash of the copied text whose link the client is checking now. Empty if there is none. */
+    /** While the client checks a copied link: the hash of the copied text. Otherwise empty. */
     let asked = ''
     /**
      * The numbers of the latest requests: `link` for copied links, `view` for folders. Answers to earlier requests are

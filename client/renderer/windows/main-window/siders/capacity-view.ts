@@ -7,13 +7,13 @@ interface Capacity {
 }
 
 interface CapacityView {
-  /** The used part of the drive, with two decimals. It can be above 100 after a membership has ended. */
+  /** How full the drive is, in per cent with two decimals. It can be more than 100 after a membership has ended. */
   readonly percent: number
   readonly state: 'error' | 'warning' | 'medium' | ''
   readonly text: string
   /**
-   * For analytics: how full the drive is, from 1 (much free space) to 3 (nearly full). At exactly 60%, the level is 1
-   * for clicks on the bar, but 2 when the bar appears.
+   * For analytics: how full the drive is, from 1 (much free space) to 3 (nearly full). At exactly 60%, `clickLevel` is
+   * 1 and `exposedLevel` is 2.
    */
   readonly clickLevel: 1 | 2 | 3
   readonly exposedLevel: 1 | 2 | 3

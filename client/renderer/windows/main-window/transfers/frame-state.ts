@@ -5,8 +5,8 @@ import { downloadNotifier, uploadNotifier } from '../../../store/transfers/trans
 import { provideToFrame } from '../frame-parts.ts'
 
 /**
- * Sends the numbers of tasks to the frame, which shows them on every screen. Also passes changed tasks on to the
- * notifiers, which show notices about finished transfers.
+ * Keeps the task counts in the window's frame up to date. Also passes changed tasks to the notifiers, which show
+ * notices about finished transfers.
  */
 export function followTransfers(): void {
   store.subscribe(({ uploadTask, downloadTask, cloudTask }, before) => {

@@ -17,8 +17,7 @@ export function crumbsOf(pathname: string): Crumb[] {
   const isDrive = type === EListType.ALL
   const root = { name: ROUTE_NAV_NAMES[`/${type}`] ?? type, path: start, ...(isDrive && { fid: '0' }) }
   const [kind = ''] = folders
-  // An entry in the list of recent files has no name in its address. So the path shows the kind of its files, such as
-  // "视频".
+  // The address of a group of recent files contains no name. So the link shows the kind of the files, such as "视频".
   if (type === EListType.RECENT && Object.hasOwn(FILE_TYPE_NAMES, kind)) {
     const name = FILE_TYPE_NAMES[kind as EFileTypeKey]
     return [root, { name, path: `${start}/${folders.slice(0, 2).join('/')}` }]

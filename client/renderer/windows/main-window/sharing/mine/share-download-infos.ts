@@ -10,7 +10,7 @@ const PACKING = '文件打包中，完成后会自动下载...'
 
 interface Wait {
   readonly end: AbortController
-  /** Closes the message that the files are being packed. Undefined while there is no message. */
+  /** Closes the message about the packing of the files. Undefined while there is no message. */
   endLoading?: () => void
 }
 
@@ -91,7 +91,7 @@ export function toDownloadInfos(
       fid: file?.fid ?? (isPacked ? first_fid : ''),
       file_name: file_name || title,
       file: true,
-      // The size of an archive is unknown until it arrives, so it is left out.
+      // The size of an archive is unknown before the download, so leave out the size.
       ...(file?.size !== undefined && { size: file.size }),
       ...(file?.pdir_fid && { dir_fid: file.pdir_fid }),
       ...(file?.thumbnail && { thumbnail: file.thumbnail }),

@@ -11,8 +11,8 @@ export function filesOf(pages: Pages): DriveFile[] {
 }
 
 /**
- * Whether all selected files are loaded. False for a whole folder with several pages: if files move to other pages
- * during the loading, the client can miss them.
+ * Whether all selected files are loaded. A whole folder with several pages of files never counts as loaded, since files
+ * can move to another page between two requests.
  */
 export function isComplete({ isAll, marked }: Choice, pages: Pages, lastPage: number): boolean {
   if (isAll) return lastPage <= 1

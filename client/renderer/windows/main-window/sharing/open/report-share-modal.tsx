@@ -6,7 +6,7 @@ import type { DialogProps } from '../../../../modals/dialog.ts'
 import { useSelector } from '../../../../store/index.ts'
 import './report-share-modal.css'
 
-/** The service's page shows its thanks for this long. Then the dialog closes. */
+/** After a complaint, the web page thanks the user. The dialog closes after this time. */
 const THANKS_MS = 2000
 
 /**

@@ -96,8 +96,8 @@ export function createActions(kind: TransferKind): PanelActions {
       void model.pause()
     },
     removeAll() {
-      // Remember the open tab and folder before the user confirms. The folder closes when its last file has finished.
-      // Without the folder's id, all tasks of the tab would be removed.
+      // Read the folder's id before the user confirms, since the folder may close meanwhile. Without the id, all tasks
+      // of the tab would be removed.
       const { activeTab: from, detailTask } = state()
       void askAndRemove(() => {
         reportAll('click_alldelete')
