@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { connect, createServer, type Socket } from 'node:net'
-import { tmpdir } from 'node:os'
+import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { openToolkitDisplay } from './toolkit-display.ts'
@@ -20,8 +20,8 @@ const ACCEPTED = Buffer.from([1, 0, 0, 0, 0, 0, 10, 0, ...Buffer.alloc(40)])
 const greeting = (cookie: string) =>
   cookie ? `l\0\x0b\0\0\0\x12\0\x10\0\0\0MIT-MAGIC-COOKIE-1\0\0${cookie}` : 'l\0\x0b\0\0\0\0\0\0\0\0\0'
 
-function authority(display: string, cookie: string): Buffer {
-  const fields = ['host', display, 'MIT-MAGIC-COOKIE-1', cookie]
+function authority(machine: string, display: string, cookie: string): Buffer {
+  const fields = [machine, display, 'MIT-MAGIC-COOKIE-1', cookie]
   const lengths = fields.map(field => Buffer.from([0, field.length]))
   return Buffer.concat([
     Buffer.from([1, 0]),
@@ -45,7 +45,12 @@ it.each([
   async ({ cookie }) => {
     const folder = await mkdtemp(join(tmpdir(), 'display-'))
     const file = join(folder, 'authority')
-    await writeFile(file, Buffer.concat([authority('0', 'of another one'), authority(`${NUMBER}`, COOKIE)]))
+    const secrets = [
+      authority(hostname(), '0', 'of another display'),
+      authority('old-name', `${NUMBER}`, 'of another machine'),
+      authority(hostname(), `${NUMBER}`, COOKIE),
+    ]
+    await writeFile(file, Buffer.concat(secrets))
     vi.stubEnv('XAUTHORITY', file)
     vi.stubEnv('DISPLAY', `:${NUMBER}.0`)
     const display = createServer().listen(`${SOCKETS}/X${NUMBER}`)
