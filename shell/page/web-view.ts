@@ -192,6 +192,12 @@ export function createWebView(options: WebViewOptions): WebView {
       frame.focus()
     }),
   )
+  /** A site that fills the screen would cover its own question, so it leaves full screen first. */
+  const showDialog = (dialog: SiteDialog) => {
+    if (leaveScreen) execute('document.fullscreenElement && document.exitFullscreen()').catch(() => {})
+    endFullScreen()
+    emit('dialog', dialog)
+  }
   frame.addEventListener('dialog', (event: any) => {
     const { dialog, messageType, messageText, defaultPromptText } = event
     // If no listener can show the site's dialog, the dialog is cancelled. Otherwise the page would wait for the answer
@@ -202,12 +208,12 @@ export function createWebView(options: WebViewOptions): WebView {
       if (isAgreed) dialog.ok(text)
       else dialog.cancel()
     }
-    emit('dialog', { kind: messageType, text: messageText, preset: defaultPromptText ?? '', answer })
+    showDialog({ kind: messageType, text: messageText, preset: defaultPromptText ?? '', answer })
   })
 
   const logins = new SiteLogins({
     isHeard: () => !!listeners.get('dialog')?.size,
-    ask: dialog => emit('dialog', dialog),
+    ask: showDialog,
     // In a window that a site has opened, the browser would request the page again after a refused login.
     onPageRefused: () => isAdopted && frame.stop(),
   })
