@@ -73,7 +73,7 @@ it('the start and the sign-in are reported once each, although the login window 
   expect(await logs(135)).toHaveLength(1)
 })
 
-it('page views and clicks are reported with the account, the device and the download speed limit', async () => {
+it('page views and clicks are reported with account, device and the state of the fast-download quota', async () => {
   const [view] = await events('page_clouddrive_desktop')
   expect(view).toMatchObject({ vemloid: UID, login_status: '1', c_lt: 'pageview', stat_a: 'clouddrive' })
   expect(view!['limit_speed']).toBeTruthy()

@@ -153,6 +153,9 @@ export interface Relay {
 export interface WindowTimings {
   readonly coldBootThisTime?: boolean
   readonly data: { readonly birthTime: number; readonly startTime: number; readonly fullPaintTime?: number }
-  /** For each open window, under its name: when it was created, started and painted. */
+  /**
+   * When the main window or the login window was created, loaded and painted. The key is the window's name: "main" or
+   * "login".
+   */
   readonly [window: string]: unknown
 }

@@ -167,7 +167,7 @@ it.each([
   { stored: 's@x', build: 'b@x', channel: 'b@x' },
   { stored: 's@x', build: 'default', channel: 's@x' },
 ])(
-  'the stored channel "$stored" in a build for "$build" gives the channel "$channel"',
+  'uses the channel "$channel" if the build has the channel "$build" and the stored channel is "$stored"',
   ({ stored, build, ...expected }) => {
     expect(resolveAppChannel(stored, build)).toEqual(expected)
   },

@@ -129,7 +129,7 @@ describe('the list of files', () => {
     if (hl) expect(data.list[0].hl_file_name).toBe(hl)
   })
 
-  it('searches only once for a word that a pasted text repeats', () => {
+  it('searches for each word only once, even if the search text contains it several times', () => {
     expect(indexQuery('user', '湖 松树 湖 湖')).toBe(indexQuery('user', '湖 松树'))
   })
 

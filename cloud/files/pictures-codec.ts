@@ -57,8 +57,8 @@ export function countPixels(bytes: Buffer): number {
   if (bytes.toString('latin1', 0, 3) === 'GIF') return bytes.readUInt16LE(6) * bytes.readUInt16LE(8)
   if (bytes.readUInt32BE(0) === 0x89504e47) return bytes.readUInt32BE(16) * bytes.readUInt32BE(20)
   if (bytes.toString('latin1', 4, 8) === 'ftyp') {
-    // Phones save photos in tiles. The file notes the size of each tile in the same way as the size of the whole photo,
-    // so the largest size counts.
+    // Phones save photos in tiles. The file contains the size of each tile and of the whole photo. The largest size is
+    // the photo's.
     let most = 0
     let at = bytes.indexOf('ispe\0')
     while (at >= 0 && at + 16 <= bytes.length) {

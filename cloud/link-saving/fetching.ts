@@ -27,8 +27,8 @@ export interface FoundFile {
 }
 
 /**
- * Requests the file of a link. Refuses links to the local network and to the service's control port, since users can
- * enter any link.
+ * Requests the file of a link. Users can enter any link, so this function refuses links to the local network. On this
+ * machine, links may lead only to `publicPorts`, and never to the control port.
  */
 export async function openLink(
   cloud: Cloud,

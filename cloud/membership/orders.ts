@@ -116,8 +116,8 @@ export class Orders {
   }
 
   /**
-   * A user may have several unpaid orders for the same coupon or subscription. When one order is paid, this method ends
-   * the other orders.
+   * A user may have several unpaid orders for the same coupon or subscription. After a payment, this method ends the
+   * orders that the shop would now refuse.
    */
   private endOutdated(uid: string): void {
     for (const order of this.waiting()) {

@@ -117,7 +117,7 @@ describe('the upload of files to the drive', () => {
     expect(String((await Array.fromAsync(await contents.read(first.id)))[0])).toBe('first one')
   })
 
-  it('uploads add a file only once when answers are lost', async () => {
+  it('uploads add a file only once, even if the client repeats its requests', async () => {
     const bytes = noise(9 * MIB, 'again')
     const announced = await me.announce('parts', 'again', bytes)
     const tags = await me.parts(announced, bytes)
@@ -130,7 +130,7 @@ describe('the upload of files to the drive', () => {
     expect(cloud.cloud.users.find(uid)!.use_capacity - before).toBe(bytes.length)
   })
 
-  it('uploads add an empty file only once when the client repeats its request much later', async () => {
+  it('uploads add an empty file only once, even if the client repeats its request much later', async () => {
     const announce = (attempt: number, question: number) =>
       me.caller.send('POST', '/1/clouddrive/file/upload/pre', {
         // `question` makes each body different. Otherwise the service would repeat its earlier answer.

@@ -121,7 +121,7 @@ async function large(folder: string, engine: EngineProcess, programs: Programs):
   )
 }
 
-/** Measures the upload of several large files. The engine uploads a few at a time, but curl uploads only one. */
+/** Measures the upload of several large files. The engine uploads a few at a time, and curl one at a time. */
 async function several(folder: string, engine: EngineProcess, programs: Programs): Promise<void> {
   const size = LARGE / SEVERAL - ((LARGE / SEVERAL) % PART)
   const files = Array.from({ length: SEVERAL }, (_, at) => join(folder, `several-${at}.bin`))

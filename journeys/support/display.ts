@@ -39,8 +39,8 @@ export function canHaveDisplay(): boolean {
 }
 
 /**
- * Starts a screen of its own with a window manager. `DISPLAY` names this screen until it ends. If this machine can't
- * have such a screen, the test is skipped.
+ * Starts a virtual screen with a window manager, and sets `DISPLAY` to this screen. If this machine can't have such a
+ * screen, the test is skipped.
  */
 export async function startDisplay(
   width: number,

@@ -12,7 +12,7 @@ import { driveFiles, hashFile, localFiles, noise, PATIENCE_MS, sha1, torture } f
 /** To run longer, or to repeat a run: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/transfers */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 18)
 
-/** A test that runs at least this long also fills a real disk, if the machine can mount one. */
+/** If `SECONDS` is at least this number, the test also fills a real disk. The machine must be able to mount one. */
 const LONG_SECONDS = 60
 const PLENTY = 4000
 

@@ -2,8 +2,8 @@ import { useCallback, useState } from 'react'
 import { nameOf, parentOf } from './paths.ts'
 
 /**
- * The history of opened folders. `back` is undefined at the first folder, and `forward` at the last. After a step
- * back or forward, `arrive` gets the name of the entry to select.
+ * The history of opened folders. `back` is undefined at the first folder, and `forward` at the last. Both call `arrive`
+ * with the name of the entry to select.
  */
 export function useVisits(first: string, arrive: (name: string | null) => void) {
   const [{ paths, at }, setVisits] = useState({ paths: [first] as readonly string[], at: 0 })

@@ -217,7 +217,8 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
 }
 
 /**
- * Returns the hash of the certificate's key. With this hash, the browser accepts this one certificate without a check.
+ * Returns the hash of the certificate's key. With this hash, the browser accepts every certificate with the same key,
+ * without checking it.
  */
 function keyHash(certificate: string): string {
   const key = new X509Certificate(certificate).publicKey.export({ type: 'spki', format: 'der' })

@@ -81,8 +81,8 @@ async function hideDesktop(userFile: string, folder: string): Promise<void> {
  */
 async function replaceText(file: string, text: string): Promise<void> {
   if ((await readFile(file, 'utf8').catch(() => null)) === text) return
-  // `file` may be a link to the user's own file, from an earlier client. Replace the link, so that the user's file
-  // stays unchanged.
+  // An earlier version of the client may have put a link to the user's own file here. Replace the link, so that the
+  // user's file stays unchanged.
   await writeFile(`${file}.new`, text, { mode: 0o600 })
   await rename(`${file}.new`, file)
 }

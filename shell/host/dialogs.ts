@@ -361,7 +361,7 @@ async function findPlaces(system: Pick<System, 'path'>): Promise<Place[]> {
   return found.filter(({ kind }, index) => kind === 'home' || there[index])
 }
 
-/** Unfinished checks of paths. All dialogs share them, so a disk that doesn't answer blocks only one thread. */
+/** Unfinished checks of paths. All dialogs share them, so a path whose disk doesn't answer blocks only one thread. */
 const looks = new Map<string, Promise<boolean>>()
 
 function isThere(path: string): Promise<boolean> {

@@ -94,7 +94,10 @@ export interface NetworkOptions {
   readonly loopbackHosts?: readonly string[]
   /** The ports of this machine that `publicHttp` can reach. Apart from these, it reaches only public addresses. */
   readonly publicPorts?: readonly number[] | 'all'
-  /** Only these hosts get cookies. "drive.example" is a single host, and ".example" includes all its subdomains. */
+  /**
+   * The hosts of the cloud drive's operator. Only they get cookies, such as the user's login. "drive.example" is a
+   * single host, and ".example" includes all its subdomains.
+   */
   readonly cookieHosts?: readonly string[]
   /**
    * Services on this machine, such as "https://drive.localhost:8443". The browser blocks all other ports of these

@@ -212,7 +212,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     this.expectPage()
     await this.findPlace()
     const browser = await this.pageParts.browser()
-    // A spare window is hidden and has an empty shape. So it can only become a `shaped` window that begins hidden.
+    // Spare windows are hidden and have an empty shape. So they are reused only for `shaped` windows that begin hidden.
     const spare = this.isVisible() || this.showsEdge ? undefined : browser.spareWindows.pop()
     await OpenedWindow.open({
       browser,

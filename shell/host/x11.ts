@@ -50,8 +50,9 @@ export interface Desktop {
     scale: number,
   ): Promise<DesktopWindow | null>
   /**
-   * Call this before the browser opens a window. Afterwards, always call the returned function, which resolves with the
-   * window's id. If `isSeen` is false, the window stays hidden until `DesktopWindow.shape` makes a part of it visible.
+   * Call this before the browser opens a window. Afterwards, always call the returned function. It resolves with the
+   * window's id, or with null if the id is unknown. If `isSeen` is false, the window stays hidden until
+   * `DesktopWindow.shape` makes a part of it visible.
    */
   opening(browserPid: number, isSeen: boolean): Promise<() => Promise<number | null>>
   /** Remembers which window has the keyboard focus now. The returned function gives the focus back to that window. */
@@ -125,8 +126,8 @@ export async function openDesktop(): Promise<Desktop | null> {
   const isSway = isWlroots && Boolean(process.env['SWAYSOCK'])
   const shaping = isWlroots ? null : await findShaping()
   /**
-   * The number of windows that are still opening and must be visible from the beginning. While there are any, no new
-   * window is hidden, since it could be one of them.
+   * The number of opening windows that must be visible from the beginning. New windows are hidden only while this is 0.
+   * Otherwise, the wrong window could be hidden.
    */
   let visibleOpenings = 0
   return {

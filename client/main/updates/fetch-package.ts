@@ -19,8 +19,8 @@ const SILENCE_MS = 60_000
 const LARGEST = 2 * 1024 ** 3
 
 /**
- * Flags to open the package for reading and appending. They refuse symbolic links, so that the client unpacks the file
- * that it has checked.
+ * Flags to open the package for reading and appending. They refuse symbolic links, since another program could change
+ * the linked file between the check and the unpacking.
  */
 const OWN_FILE = constants.O_RDWR | constants.O_CREAT | constants.O_APPEND | (constants.O_NOFOLLOW ?? 0)
 

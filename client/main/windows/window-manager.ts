@@ -23,7 +23,10 @@ interface ChildEntry {
 interface SubWindowExtra {
   /** The open child window beside which the new window is placed. */
   readonly parentUrl?: string | undefined
-  /** Distance in px from the right and the bottom edge of the main window's screen, or from a task bar at that edge. */
+  /**
+   * The new window's distance in px from the right and the bottom edge of the main window's screen, or from a task bar
+   * at that edge.
+   */
   readonly browserPosition?: { readonly right?: number; readonly bottom?: number } | undefined
   /**
    * The page of a new window gets this data, and gets it again after each reload. A window that is already open keeps

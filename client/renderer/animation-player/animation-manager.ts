@@ -18,8 +18,8 @@ import { type AnimationOptions, LottieAnimation } from './lottie-animation.ts'
 const LONGEST_STEP_MS = 200
 
 /**
- * Plays animations, and draws only while something moves. Emits "update" with the milliseconds since the last frame,
- * and "error" if drawing fails.
+ * Plays animations, and draws only while something moves. Emits "update" with the length of each step in ms, and
+ * "error" if drawing fails.
  */
 export class AnimationManager extends LottieEventer {
   /** Draws the animations. Undefined if the caller does that. */

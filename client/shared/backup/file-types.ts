@@ -20,8 +20,8 @@ interface FileNameRule {
 }
 
 /**
- * Selects files in a chat program's folder and its subfolders. `relativeDirPathRegList` has one pattern for each folder
- * name in the path to this folder.
+ * Selects files in a chat program's folder and its subfolders. `relativeDirPathRegList` describes the path from the
+ * backed-up folder to this folder, with one pattern for each folder name.
  */
 export interface FolderRule {
   readonly relativeDirPathRegList: readonly string[]

@@ -123,7 +123,8 @@ export function isDownloadLink(text: string): boolean {
 }
 
 /**
- * Splits a text at blanks, and returns each link once. Brackets inside a link belong to it, brackets around it don't.
+ * Splits a text at blanks into links and other words, and returns each of them once. Brackets inside a link belong to
+ * the link, brackets around it don't.
  */
 export function splitLinks(text: string): string[] {
   const pieces = new Set<string>()

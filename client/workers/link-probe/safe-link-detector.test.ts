@@ -124,7 +124,7 @@ it('takes no samples if the server can only send the whole file', async () => {
   expect(download_hash).toBe(sha1('/no-ranges.mp4,4000,,,,,'))
 })
 
-it('takes the film with the highest resolution from a playlist, and hashes samples of its segments', async () => {
+it('chooses the version of a film with the highest resolution, and hashes some of its segments', async () => {
   const task = { ts_hash_required_indices: [3], frag_list: [50], limit_list: [4] }
   const found = await probe('/master.m3u8', task)
   const segments = [0, 1, 2, 3].map(part => `${site}/list/${part}.ts\n\tout=${part}.ts\n`)

@@ -107,8 +107,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     this.flashFinish = record['flashFinish'] ?? false
     this.initData = record['initData']
     this.finishTime = record['finishTime'] || 0
-    // Lists are sorted by this time, so each task gets its own. For thousands of files in a folder, `uniqueNow` would
-    // return times in the future.
+    // Lists are sorted by this time, so each task gets its own. Only files of a folder can share a time: for thousands
+    // of them, `uniqueNow` would return times in the future.
     this.createTime = record['createTime'] || (this.pid ? Date.now() : uniqueNow())
     this.updateTime = record['updateTime'] || 0
     this.costTime = record['costTime'] || 0

@@ -13,7 +13,8 @@ const ELEVATED_TRIES = 200
 
 /**
  * "asked": the update service looks for a new version. "alone": the updater program looks, without the service.
- * "broken": neither works, so the client looks itself. "unreachable" and "failed": nobody looks until the next check.
+ * "broken": neither works, so the client looks itself. "unreachable": the service runs, but doesn't answer. "failed":
+ * the updater program has started, but doesn't answer. After these last two, nobody looks until the next check.
  */
 export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broken'
 

@@ -191,7 +191,7 @@ it('selects newly loaded pictures of a day only if all other pictures of that da
   }
 })
 
-it('ignores rows that were requested before the list was sorted, and keeps the present order if sorting fails', async () => {
+it('ignores rows that were requested before sorting, and keeps the present order if sorting fails', async () => {
   const { file } = store.dispatch
   await open('a')
   const release = hold('_page=2')

@@ -33,7 +33,10 @@ export function provideTransferNotices(showNotice: ShowNotice): void {
   show = showNotice
 }
 
-/** Counts finished uploads or downloads. When no others are running or paused, shows one notice for all of them. */
+/**
+ * Counts finished uploads or downloads. When no others are waiting, running or paused, shows one notice for all of
+ * them.
+ */
 abstract class TaskNotifier {
   readonly disAllowNoticeTaskStatusList: readonly ETaskStatus[] = [...WORKING_STATUSES, ETaskStatus.PAUSE]
   /**

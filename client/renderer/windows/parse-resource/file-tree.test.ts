@@ -18,7 +18,7 @@ const tree = new FileTree([
 ])
 const films = tree.root.folders.get('影片')!
 
-it('puts files into folders, in the order of the service', () => {
+it('puts files into folders, and keeps the order in which the service lists them', () => {
   const names = tree.root.rows.map(row =>
     isFolderNode(row) ? `${row.name}/${row.count}/${row.size}` : row.file_name,
   )

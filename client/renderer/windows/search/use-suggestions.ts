@@ -24,7 +24,10 @@ export function useSuggestions(text: string, isWanted: boolean) {
   const [suggestions, setSuggestions] = useState(NONE)
   const [isLoading, setLoading] = useState(false)
   const [attempt, setAttempt] = useState(0)
-  /** How long the next search waits, in ms. Only a typed text waits, since the user may type more. */
+  /**
+   * How long the next search waits, in ms. The search starts at once when the panel opens, and when the user tries
+   * again. Otherwise it waits, since the user may type more.
+   */
   const pause = useRef(0)
   const isAnswered = suggestions.kind !== 'none' && suggestions.text === text
 

@@ -127,7 +127,7 @@ it('lists each file once, even while a program is writing to it', () => {
   ledger.restless.clear()
 })
 
-it('does not upload a file if another local file has the same path in the drive and still exists', async () => {
+it('uploads only one of two existing files that would get the same path in the drive', async () => {
   const answers = new Map<string, (isThere: boolean) => void>()
   const ledger = new FileLedger(new BackupRows(), {
     ...idle,

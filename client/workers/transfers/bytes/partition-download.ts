@@ -34,8 +34,8 @@ const MOST_BLOCKS_IN_A_ROW = 16
  */
 const SETTLE_MS = 60_000
 /**
- * The client computes the machine's start time from the clock. Results that differ by less than this mean the same
- * start.
+ * The client computes the machine's start time from the clock. If two results differ by less than this, the machine has
+ * not restarted.
  */
 const BOOT_TOLERANCE_MS = 10_000
 

@@ -24,7 +24,7 @@ function Layer({ tab, finds, isFullScreen }: BallProps & { readonly isFullScreen
   const layer = useRef<HTMLDivElement>(null)
   const [isAway, setAway] = useState(false)
 
-  // A full-screen site covers everything except popovers. So make this element a popover.
+  // A full-screen site covers everything except popovers that open later. So make this element a popover now.
   useEffect(() => {
     const element = layer.current
     if (!isFullScreen || !element) return

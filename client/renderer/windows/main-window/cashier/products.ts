@@ -141,8 +141,8 @@ const FROZEN = {
   name: '您的会员已冻结，请在 Vemlo网盘手机版中解除后再购买',
 }
 /**
- * The keys are the states of a user's subscription. `product_last`: the lengths, in days, of the subscriptions that
- * this user can't buy. `name`: the reason.
+ * The keys are the states of a user's subscription. `product_last`: the lengths, in days, of the subscriptions of the
+ * same tier that this user can't buy. `name`: the reason.
  */
 const SvipMemberStatusType: Readonly<Record<string, typeof FROZEN>> = {
   MONTH_SUBSCRIBE: { product_last: [30], name: '您已是尊贵的网盘包月会员' },

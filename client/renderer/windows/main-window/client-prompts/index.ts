@@ -37,7 +37,7 @@ async function announceNewVersion(): Promise<void> {
   if (news) modalBus.emit('open', { name: NAME, modalProps: { news } })
 }
 
-/** Asks each user once whether the client should start together with the system. */
+/** Asks each user with backups once whether the client should start together with the system. */
 async function offerLaunchWithSystem(): Promise<void> {
   await dispatch.preference.follow()
   const { user, preference } = store.getState()

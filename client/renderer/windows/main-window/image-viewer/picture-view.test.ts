@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { MAX_SCALE, MIN_SCALE, move, type PictureView, START_VIEW, turnLeft, zoom } from './picture-view.ts'
 
-/** `point` is measured from the picture's centre, the result from the centre of the space for the picture. */
+/** `point` is measured from the centre of the picture. The result is measured from the centre of the box around it. */
 const placeOf = ({ x, y, scale }: PictureView, point: { x: number; y: number }) => [
   x + point.x * scale,
   y + point.y * scale,

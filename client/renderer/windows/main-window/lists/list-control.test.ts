@@ -114,7 +114,7 @@ it('a command for all files does nothing if other devices change the list all th
   expect([taken, selected()]).toEqual([undefined, 0])
 })
 
-it('a command for all files receives every file, even if the service counts more files than it lists', async () => {
+it('a command for all files receives every file, even if the service reports a total that is too high', async () => {
   hidden = 2
   const list = listOf()
   list.selectAll()

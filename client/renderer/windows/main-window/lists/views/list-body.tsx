@@ -172,7 +172,7 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
       onPointerLeave={() => setHovered('')}
       {...(description.canDrag && {
         onDragStart,
-        // Also handle "dragenter": after a quick movement, the drop can come before any "dragover".
+        // Also handle "dragenter": after a quick movement, a row can get the drop before its first "dragover".
         onDragEnter: onDragOver,
         onDragOver,
         onDrop,
