@@ -18,7 +18,7 @@ it.each([
   expect(getCurrentRouteName(hash, '/renderer/index.html')).toBe(name)
 })
 
-it.each(['旅行/2024-05 100%', 'a*b', '/-%', 'a\u2028b\u2029c'])(
+it.each(['旅行/2024-05 100%', 'a*b', '60*103 cm', '/-%', 'a\u2028b\u2029c'])(
   'the title "%s" can be put into an address and read back unchanged',
   title => {
     expect(decodeURIComponent(escapePathTitle(title))).not.toMatch(/[/\u2028\u2029-]/)

@@ -9,8 +9,8 @@ const CODES = [
   ['/', '*100'],
   ['-', '*101'],
   ['%', '*102'],
-  ['\u2028', '*103'],
-  ['\u2029', '*104'],
+  ['\u2028', '*u2028'],
+  ['\u2029', '*u2029'],
 ] as const
 
 /** Escapes a folder title for the address of a list. */
