@@ -32,6 +32,11 @@ it('replaces characters that USB sticks do not allow in names', () => {
   expect(nameBoth(false)).toEqual(['2027: plans', 'why?.txt', 'Top 10 *'])
 })
 
+it('a name that was shortened for a USB stick does not end with a blank', () => {
+  const beginning = '长'.repeat(83)
+  expect(toLocalName(`${beginning} ${beginning}`, true)).toBe(beginning)
+})
+
 it('never gives a file the name of a folder beside it, even after a restart', () => {
   const folders = new LocalFolders(true)
   const later = new LocalFolders(true)

@@ -29,7 +29,8 @@ export function toLocalName(name: string, ignoresCase = false): string {
     if (used > room) break
     stem += character
   }
-  return stem + extension
+  // Without its end, the name may end with a blank or a dot.
+  return toLocalName(stem + extension, ignoresCase)
 }
 
 /**
