@@ -55,6 +55,14 @@ it('needs little memory for thousands of nested folders', () => {
   expect(Buffer.byteLength(place)).toBeGreaterThan(4096)
 })
 
+it('needs little time after a restart to mark the names of thousands of nested folders', () => {
+  const places = Array.from({ length: 4000 }, (_, depth) => `a${'/a'.repeat(depth)}`)
+  const folders = new LocalFolders()
+  const started = performance.now()
+  for (const place of places) folders.keep(place)
+  expect(performance.now() - started).toBeLessThan(1000)
+})
+
 it.runIf(process.platform === 'linux')(
   'finds out whether the disk ignores upper and lower case, and deletes its test file',
   async () => {

@@ -70,7 +70,11 @@ export class LocalFolders {
   keep(place: string): void {
     for (let folder = place; folder !== '' && folder !== '.'; folder = dirname(folder)) {
       const parent = dirname(folder)
-      this.namesIn(parent === '.' ? '' : parent).add(this.toKey(basename(folder)))
+      const names = this.namesIn(parent === '.' ? '' : parent)
+      const key = this.toKey(basename(folder))
+      // If the name is already marked, the names of all folders above it are, too.
+      if (names.has(key)) return
+      names.add(key)
     }
   }
 
