@@ -128,10 +128,13 @@ export class OpenedWindow {
     await this.until(({ bounds }) => !isDeepStrictEqual(bounds, place))
   }
 
-  /** Waits until the window has about this size. Some desktops change the size by the width of the window's border. */
-  async hasSize({ width, height }: Bounds): Promise<void> {
-    const isNear = (one: number, other: number) => Math.abs(one - other) <= 3 * EDGE
-    await this.until(({ bounds }) => isNear(bounds.width, width) && isNear(bounds.height, height))
+  /**
+   * Waits until the window is no longer larger than this. Some desktops enlarge it by the width of the window's border.
+   * It may stay smaller: KDE does that if the screen has become too small for the window.
+   */
+  async hasShrunk({ width, height }: Bounds): Promise<void> {
+    const most = 3 * EDGE
+    await this.until(({ bounds }) => bounds.width <= width + most && bounds.height <= height + most)
   }
 
   private async until(isTrue: (seen: SeenWindow) => boolean): Promise<void> {

@@ -201,7 +201,7 @@ export class WindowMatcher {
       // KDE first moves the window back, and makes it smaller a moment later. Until then, the browser reports a size
       // that nobody chose.
       const returns = !maximized && done.bounds === bounds && !this.parts.desktop?.laysTiles
-      if (returns) await opened.hasSize(bounds)
+      if (returns) await opened.hasShrunk(bounds)
       done.maximized = maximized
     }
     if (onScreen && !maximized && done.bounds !== bounds) {

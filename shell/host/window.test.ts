@@ -3,7 +3,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, it, vi } from 'vitest'
 import { ORIGIN } from './bridge.ts'
 import { Protocol } from './browser-protocol.ts'
+import type { Bounds } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
+
+const WHOLE = { x: 0, y: 0, width: 1600, height: 1000 }
 
 afterEach(() => void vi.useRealTimers())
 
@@ -48,27 +51,26 @@ it('requests its first page again until the page loads', async () => {
   expect(asked).toHaveLength(2)
 })
 
-it.for([0, 40])('is restored to its old size even if the page reports sizes %i ms late', async delay => {
-  const place = { x: 100, y: 80, width: 600, height: 400 }
+/**
+ * Opens a window at `place`. When the window returns from its maximised state, it takes the places of `steps`, one every
+ * 30 ms. The page reports each place `delay` ms late.
+ */
+async function openRestoredIn(steps: readonly Bounds[], place: Bounds, delay = 0): Promise<PageWindow> {
   let seen = { windowState: 'normal', bounds: place }
   const session = new Protocol(new PassThrough(), new PassThrough()).session('page')
   const context = { id: 1, origin: ORIGIN, auxData: { frameId: 'target', isDefault: true } }
-  const stand = (windowState: string, bounds: typeof place) => {
+  const stand = (windowState: string, bounds: Bounds) => {
     seen = { windowState, bounds }
     const state = { visible: true, focused: true, maximized: windowState === 'maximized', bounds }
     const payload = ['e', 'state', JSON.stringify(state)].join('\u0002')
     const report = { name: 'shellSend', executionContextId: 1, payload }
     setTimeout(() => session.receive('Runtime.bindingCalled', report), delay)
   }
-  const whole = { x: 0, y: 0, width: 1600, height: 1000 }
   const restore = async () => {
-    // KDE moves the window first, and then makes it smaller. For a moment, the window is too small by its border.
-    const { x, y, width, height } = place
-    stand('normal', { ...whole, x, y })
-    await wait(30)
-    stand('normal', { x: x + 4, y: y + 4, width: width - 8, height: height - 8 })
-    await wait(30)
-    stand('normal', place)
+    for (const step of steps) {
+      stand('normal', step)
+      await wait(30)
+    }
   }
   const browserSession = {
     async send(method: string, { bounds }: { bounds?: any } = {}) {
@@ -77,7 +79,7 @@ it.for([0, 40])('is restored to its old size even if the page reports sizes %i m
         const { x: left, y: top, width, height } = seen.bounds
         return { bounds: { windowState: seen.windowState, left, top, width, height } }
       }
-      if (bounds.windowState === 'maximized') stand('maximized', whole)
+      if (bounds.windowState === 'maximized') stand('maximized', WHOLE)
       else if (bounds.windowState === 'normal') void restore()
       else stand('normal', { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height })
     },
@@ -92,10 +94,25 @@ it.for([0, 40])('is restored to its old size even if the page reports sizes %i m
   await window.begin('settings.html')
   session.receive('Page.frameNavigated', { frame: { id: 'target', url: `${ORIGIN}/settings.html` } })
   session.receive('Runtime.executionContextCreated', { context })
+  return window
+}
 
+it.for([0, 40])('is restored to its old size even if the page reports sizes %i ms late', async delay => {
+  const place = { x: 100, y: 80, width: 600, height: 400 }
+  // KDE moves the window first, and then makes it smaller. For a moment, the window is too small by its border.
+  const steps = [{ ...WHOLE, x: 100, y: 80 }, { x: 104, y: 84, width: 592, height: 392 }, place]
+  const window = await openRestoredIn(steps, place, delay)
   await window.maximize()
   await wait(100)
   await window.restore()
   await wait(150)
   expect(window.bounds()).toEqual(place)
+})
+
+it('is restored without a wait if the screen has become too small for its old size', async () => {
+  const window = await openRestoredIn([WHOLE], { x: 100, y: 80, width: 1900, height: 1100 })
+  await window.maximize()
+  const start = performance.now()
+  await window.restore()
+  expect(performance.now() - start).toBeLessThan(500)
 })
