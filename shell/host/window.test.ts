@@ -20,6 +20,7 @@ function partsWith(browser: object): WindowParts {
     startAddress: () => '',
     focused() {},
     isScreenFilled: () => false,
+    levelsChanged: () => wait(60),
     log() {},
   } as unknown as WindowParts
 }
@@ -58,6 +59,7 @@ it('requests its first page again until the page loads', async () => {
 async function openRestoredIn(steps: readonly Bounds[], place: Bounds, delay = 0): Promise<PageWindow> {
   let seen = { windowState: 'normal', bounds: place }
   const session = new Protocol(new PassThrough(), new PassThrough()).session('page')
+  vi.spyOn(session, 'send').mockResolvedValue({ result: {} })
   const context = { id: 1, origin: ORIGIN, auxData: { frameId: 'target', isDefault: true } }
   const stand = (windowState: string, bounds: Bounds) => {
     seen = { windowState, bounds }
@@ -115,4 +117,13 @@ it('is restored without a wait if the screen has become too small for its old si
   const start = performance.now()
   await window.restore()
   expect(performance.now() - start).toBeLessThan(500)
+})
+
+it('returns to its old place if its page reports the whole screen while the window leaves it', async () => {
+  const place = { x: 100, y: 80, width: 600, height: 400 }
+  const window = await openRestoredIn([place], place, 40)
+  await window.setFullScreen(true)
+  await window.setFullScreen(false)
+  await wait(100)
+  expect(window.bounds()).toEqual(place)
 })
