@@ -109,6 +109,19 @@ it.runIf(process.platform === 'linux')(
   },
 )
 
+it('reports an old browser that belongs to another user, since it can not be ended', async () => {
+  const profile = await newProfile()
+  const left = spawn('sh', ['-c', 'read line', '--remote-debugging-pipe', `--user-data-dir=${profile}`])
+  onTestFinished(() => void left.kill('SIGKILL'))
+  await once(left, 'spawn')
+  await symlink(`this-machine-${left.pid}`, join(profile, 'SingletonLock'))
+  const kill = vi.spyOn(process, 'kill').mockImplementation(() => {
+    throw Object.assign(new Error('kill EPERM'), { code: 'EPERM' })
+  })
+  onTestFinished(() => kill.mockRestore())
+  await expect(freeProfile(profile)).rejects.toThrow('EPERM')
+})
+
 it.each([
   { locale: 'C', browserLocale: 'C.UTF-8', why: 'has no Unicode' },
   { locale: 'xx_XX.UTF-8', browserLocale: 'C.UTF-8', why: 'is not installed' },

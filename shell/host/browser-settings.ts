@@ -199,8 +199,9 @@ export async function freeProfile(profile: string): Promise<void> {
     if (args.includes(startedBy(Number(/^PPid:\s*(\d+)/m.exec(state)?.[1])))) return
     try {
       process.kill(owner, 'SIGKILL')
-    } catch {
-      // The browser has ended meanwhile, and the loop removes its lock.
+    } catch (error) {
+      // The browser may have ended meanwhile. The loop then removes its lock.
+      if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error
     }
   }
 }
