@@ -142,6 +142,8 @@ export interface WebView {
   answers(): Promise<boolean>
   /** Runs the code in the main frame of the site, or in all of its frames. */
   run(code: string, options?: { allFrames?: boolean }): Promise<unknown>
+  /** Call this when the view is hidden, since a hidden site can't leave full screen by itself. */
+  leaveFullScreen(): void
   on<E extends keyof WebViewEvents>(event: E, listener: (event: WebViewEvents[E]) => void): Off
   close(): void
 }

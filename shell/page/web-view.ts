@@ -192,10 +192,13 @@ export function createWebView(options: WebViewOptions): WebView {
       frame.focus()
     }),
   )
-  /** A site that fills the screen would cover its own question, so it leaves full screen first. */
-  const showDialog = (dialog: SiteDialog) => {
+  const leaveFullScreen = () => {
     if (leaveScreen) execute('document.fullscreenElement && document.exitFullscreen()').catch(() => {})
     endFullScreen()
+  }
+  /** A site that fills the screen would cover its own question, so it leaves full screen first. */
+  const showDialog = (dialog: SiteDialog) => {
+    leaveFullScreen()
     emit('dialog', dialog)
   }
   frame.addEventListener('dialog', (event: any) => {
@@ -290,6 +293,7 @@ export function createWebView(options: WebViewOptions): WebView {
       return Promise.race([ask().then(isAnswer, isAnswer), late])
     },
     run: async (code, { allFrames = false } = {}) => (await execute(code, allFrames))[0],
+    leaveFullScreen,
     on(event, listener) {
       let known = listeners.get(event)
       if (!known) {

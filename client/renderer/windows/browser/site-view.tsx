@@ -22,7 +22,10 @@ export function SiteView({ tab, isShown }: { readonly tab: TabState; readonly is
   }, [id])
 
   useEffect(() => {
-    if (isShown) siteTabs.get(id)?.element.focus()
+    const site = siteTabs.get(id)
+    if (isShown) site?.element.focus()
+    // Otherwise the window would still fill the screen, and Escape would have no effect on another tab.
+    else site?.leaveFullScreen()
   }, [id, isShown])
 
   // When the site has failed, the error message gets the keyboard focus. Otherwise key presses would have no effect.
