@@ -314,8 +314,8 @@ describe('the object storage', () => {
     )
     const { task_id, auth_info, bucket, obj_key } = own.data
     const date = new Date().toUTCString()
-    // This request is for the file "other". But its forged "Host" header begins with the path of "own", so the drive
-    // signs the request.
+    // This request changes the file "other". The drive signs it all the same, since the forged "Host" header contains
+    // the path of the file "own", which the user may change.
     const place = `${bucket}/${obj_key}?`
     const auth_meta = [
       'PUT',

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { Bridge, type BridgeOwner, ORIGIN } from './bridge.ts'
 import { Protocol } from './browser-protocol.ts'
 
-/** `shellHost` is the page's answer to `typeof shellHost`: "undefined" if the bridge is missing. */
+/** `shellHost` is the type of the bridge in the page: "undefined" if the page has no bridge. */
 function bridgeOfNewPage(shellHost = 'object') {
   const toBrowser = new PassThrough()
   const fromBrowser = new PassThrough()

@@ -23,8 +23,8 @@ const LEAST_PART_OF_BUSIEST = 0.5
  */
 const RECOVERY_MS = 60_000
 /**
- * If the browser answers late but is busy for less than this share of the time, no site is the cause. The disk may be
- * slow, for example.
+ * A browser that answers late, but needs less of the processor's time than this, isn't kept busy by a site. Its disk may
+ * be slow, for example.
  */
 const LEAST_SHARE_OF_BROWSER = 0.25
 /** The thread by which a page's process sends messages to the browser. */

@@ -119,7 +119,7 @@ it('is restored without a wait if the screen has become too small for its old si
   expect(performance.now() - start).toBeLessThan(500)
 })
 
-it('returns to its old place if its page reports the whole screen while the window leaves it', async () => {
+it('returns from full screen to its old place, even if its page still reports the size of the screen', async () => {
   const place = { x: 100, y: 80, width: 600, height: 400 }
   const window = await openRestoredIn([place], place, 40)
   await window.setFullScreen(true)

@@ -81,7 +81,7 @@ interface CachedAccount {
 const USER_INFO = 'USER_INFO'
 const EMPTY_ACCOUNT: CachedAccount = { avatarUri: '', originUid: '', vaskelUid: '', uid: '', timestamp: 0 }
 
-/** Leaves out the tokens and the id for the sync of bookmarks, since every page of the client can read web storage. */
+/** Removes the tokens and the user's id for bookmarks, since every page of the client can read web storage. */
 function storable(record: CachedAccount): CachedAccount {
   const { mobilekps: _, ...rest } = withoutSessionTokens(record)
   return rest

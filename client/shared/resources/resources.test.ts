@@ -29,7 +29,7 @@ it('a user stays in the group of an A/B test that has ended, but no longer gets 
   expect([getResourceData('ended', map), getResourceConfig('ended', map)]).toEqual([[], null])
 })
 
-it('a setting from an A/B test is used instead of the same setting without a test', () => {
+it('if the service sends a setting twice, the value from an A/B test is used', () => {
   expect(getResourceConfig('both', map)?.[0]?.from).toBe('test')
   expect(getGreyResourceConfig('both', map)?.[0]?.from).toBe('grey')
   expect(

@@ -5,7 +5,10 @@ import { TransformFrames } from './transform-frames.ts'
 
 interface StyledPath {
   readonly path: PathFrames
-  /** The transforms of all groups that contain the path but not its fill or stroke. The outermost group comes first. */
+  /**
+   * A path can get its colour from a group further out. These are the transforms of the groups in between, the outermost
+   * first.
+   */
   readonly transforms: readonly TransformFrames[]
 }
 
@@ -63,7 +66,7 @@ export class ShapeStyle {
     return this.preTransforms.reduce((opacity, transform) => opacity * transform.opacity, own)
   }
 
-  /** Whether the shape must be drawn again. The place of the whole layer doesn't matter: the renderer applies that. */
+  /** Whether the shape must be drawn again. That isn't necessary if only the whole layer moves. */
   get _mdf(): boolean {
     return (
       this.color._mdf ||

@@ -18,7 +18,7 @@ export function followTransfers(): void {
   })
 }
 
-// The tasks change six times a second. Nobody could read that, so the frame is updated less often.
+// The tasks change six times a second. Nobody could read such quick changes, so the window's frame changes less often.
 const FRAME_MS = 500
 let lastSent = ''
 
