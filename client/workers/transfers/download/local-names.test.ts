@@ -1,8 +1,19 @@
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
-import { ignoresCase, LocalFolders, toLocalName } from './local-names.ts'
+import { expect, it, vi } from 'vitest'
+import { LocalFolders, needsWindowsNames, toLocalName } from './local-names.ts'
+
+/** True while the tests act as if the disk refused a "?" in names. */
+const disk = vi.hoisted(() => ({ refusesMarks: false }))
+vi.mock('node:fs/promises', async importActual => {
+  const actual = await importActual<typeof import('node:fs/promises')>()
+  const writeFile: typeof actual.writeFile = async (path, ...rest) => {
+    if (disk.refusesMarks && String(path).includes('?')) throw Object.assign(new Error(), { code: 'EINVAL' })
+    return actual.writeFile(path, ...rest)
+  }
+  return { ...actual, writeFile }
+})
 
 it.each([
   { name: 'photo\u202egpj.exe', local: 'photo_gpj.exe' },
@@ -22,14 +33,14 @@ it('gives folders different names if the disk ignores upper and lower case', () 
   expect(places(false)).toEqual(['Photos', 'photos/x', 'photos'])
 })
 
-it('replaces characters that USB sticks do not allow in names', () => {
-  const nameBoth = (ignoresCase: boolean) => {
-    const folders = new LocalFolders(ignoresCase)
+it('replaces names that USB sticks and NTFS disks refuse', () => {
+  const nameAll = (windows: boolean) => {
+    const folders = new LocalFolders(windows)
     const place = folders.find('top/2027: plans')
-    return [place, folders.nameFile(place, 'why?.txt'), folders.nameFile(place, 'Top 10 *')]
+    return [place, ...['why?.txt', 'Top 10 *', 'aux.c'].map(name => folders.nameFile(place, name))]
   }
-  expect(nameBoth(true)).toEqual(['2027： plans', 'why？.txt', 'Top 10'])
-  expect(nameBoth(false)).toEqual(['2027: plans', 'why?.txt', 'Top 10 *'])
+  expect(nameAll(true)).toEqual(['2027： plans', 'why？.txt', 'Top 10', 'aux_.c'])
+  expect(nameAll(false)).toEqual(['2027: plans', 'why?.txt', 'Top 10 *', 'aux.c'])
 })
 
 it('a name that was shortened for a USB stick does not end with a blank', () => {
@@ -64,13 +75,16 @@ it('needs little time after a restart to mark the names of thousands of nested f
 })
 
 it.runIf(process.platform === 'linux')(
-  'finds out whether the disk ignores upper and lower case, and deletes its test file',
+  'finds out whether the disk refuses names as Windows does, and deletes its test file',
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'case-'))
-    const probe = join(folder, '.probe')
-    expect(await ignoresCase(probe)).toBe(false)
+    const probe = join(folder, '.probe?')
+    expect(await needsWindowsNames(probe)).toBe(false)
     await writeFile(probe, '')
-    expect(await ignoresCase(probe)).toBe(false)
+    expect(await needsWindowsNames(probe)).toBe(false)
+    disk.refusesMarks = true
+    expect(await needsWindowsNames(probe)).toBe(true)
+    disk.refusesMarks = false
     expect(await readdir(folder)).toEqual([])
     await rm(folder, { recursive: true })
   },
