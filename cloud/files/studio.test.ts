@@ -37,6 +37,22 @@ it('still shrinks the other pictures after a damaged file has ended the thread',
   expect(made.map(({ status }) => status === 'fulfilled')).toEqual(sources.map(source => source === whole))
 })
 
+it('a new thread shrinks the next photo after a damaged one, since the codec of the old thread might hang', async () => {
+  const { folder, studio } = await openStudio()
+  const order = vi.spyOn(Worker.prototype, 'postMessage')
+  onTestFinished(() => order.mockRestore())
+  const photo = await encodePicture({ data: new Uint8ClampedArray(8 * 8 * 4), width: 8, height: 8 }, 80)
+  const source = join(folder, 'photo.jpg')
+  const targets = [{ side: 4, file: join(folder, 'small.jpg') }]
+  const shrink = () => studio.do({ kind: 'shrink', recipe: '', source, isVideo: false, targets })
+  await writeFile(source, photo.subarray(0, 200))
+  await expect(shrink()).rejects.toThrow()
+  await writeFile(source, photo)
+  await shrink()
+  const [damaged, whole] = order.mock.contexts
+  expect(whole).not.toBe(damaged)
+})
+
 it('ends idle threads, which frees their memory, and starts new ones later', async () => {
   const { folder, studio } = await openStudio()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
