@@ -90,6 +90,15 @@ describe('folders and files of a drive', () => {
     expect(plans.filter(step => /^SCAN (files|revisions)\b/.test(step))).toEqual([])
   })
 
+  it('stores thousands of files with the same name in seconds, since all other users have to wait meanwhile', () => {
+    const uid = newDrive(100_000)
+    const file = { pdir_fid: '0', file_name: 'a.txt', content: files.contents.add('a') }
+    const names = cloud.cloud.db.transaction(() =>
+      Array.from({ length: 8000 }, () => tree.addFile(uid, file).file_name),
+    )
+    expect([names[0], names[1], names.at(-1)]).toEqual(['a.txt', 'a(1).txt', 'a(7999).txt'])
+  })
+
   it('can rename a moved file to "a(1).txt" even if its old folder has another file with this name', () => {
     const uid = newDrive()
     const { fid } = put(uid, 'from/a.txt', '1')
