@@ -1,8 +1,8 @@
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { chmodSync } from 'node:fs'
-import { BoundSocket, connect, createServer, type Socket } from 'node:net'
-import { Display, greetingFor } from './x11-display.ts'
+import { BoundSocket, createServer, type Socket } from 'node:net'
+import { connectToDisplay, Display, greetingFor } from './x11-display.ts'
 
 const SOCKETS = '/tmp/.X11-unix/X'
 /** The name of the desktop's setting for the buttons in title bars. */
@@ -26,7 +26,11 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
   let isTried = false
   const server = createServer(toolkit => {
     if (isTried) server.close()
-    relay(toolkit, connect(`${SOCKETS}${number}`), greetingFor(number!))
+    toolkit.on('error', () => {}) // a "close" event comes after the error
+    connectToDisplay(number!).then(
+      display => relay(toolkit, display, greetingFor(number!)),
+      () => toolkit.destroy(),
+    )
   }).unref()
   let reserved: BoundSocket | null = null
   const close = () => {
@@ -75,11 +79,8 @@ function relay(toolkit: Socket, display: Socket, greeting: Buffer): void {
     before = all.subarray(1 - SETTING.length)
     toolkit.write(chunk)
   })
-  for (const [one, other] of [
-    [toolkit, display],
-    [display, toolkit],
-  ] as const) {
-    one.on('error', () => {}) // a "close" event comes after the error
-    one.on('close', () => other.destroy())
-  }
+  display.on('error', () => {}) // a "close" event comes after the error
+  display.on('close', () => toolkit.destroy())
+  toolkit.on('close', () => display.destroy())
+  if (toolkit.destroyed) display.destroy()
 }
