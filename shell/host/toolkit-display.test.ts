@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { connect, createServer, type Socket } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
@@ -103,6 +103,27 @@ it('reserves the socket name that GTK tries first, so that no other user can tak
   expect(refusal).toMatchObject({ code: 'ECONNREFUSED' })
   const [failure] = await once(createServer().listen(name), 'error')
   expect(failure).toMatchObject({ code: 'EADDRINUSE' })
+  close()
+})
+
+it('lets no other user connect to the socket for GTK, not even in its first moment', async () => {
+  vi.stubEnv('DISPLAY', `:${NUMBER}`)
+  const umask = process.umask(0)
+  const display = createServer(trial => trial.once('data', () => trial.write(ACCEPTED)))
+  display.listen(`${SOCKETS}/X${NUMBER}`)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    process.umask(umask)
+    display.close()
+  })
+  await once(display, 'listening')
+  const opening = openToolkitDisplay()
+  const stateOf = (name: string) => statSync(join(SOCKETS, name), { throwIfNoEntry: false })
+  const modes = new Map(readdirSync(SOCKETS).map(name => [name, stateOf(name)?.mode]))
+  const { arguments: words, close } = await opening
+  const own = words.find(word => word.startsWith('--display='))!.split(':')[1]
+  expect(modes.get(`X${own}`)! & 0o777).toBe(0o700)
+  expect(process.umask()).toBe(0)
   close()
 })
 

@@ -1,6 +1,5 @@
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
-import { chmodSync } from 'node:fs'
 import { BoundSocket, createServer, type Socket } from 'node:net'
 import { connectToDisplay, Display, greetingFor } from './x11-display.ts'
 
@@ -44,9 +43,11 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     // and make GTK load harmful code. So the client reserves it.
     const name = { path: `\0${SOCKETS}${ownNumber}` }
     reserved = new BoundSocket(name as object) // the types of Node.js don't have `path` yet
-    await once(server.listen(`${SOCKETS}${ownNumber}`), 'listening')
-    // Other users of this machine must not reach the display.
-    chmodSync(`${SOCKETS}${ownNumber}`, 0o600)
+    // Other users of this machine must not reach the display. So the socket is closed to them from its first moment.
+    const umask = process.umask(0o077)
+    const listening = once(server.listen(`${SOCKETS}${ownNumber}`), 'listening')
+    process.umask(umask)
+    await listening
     // If GTK can't connect to its display, the browser doesn't start. So the connection is tried first.
     const trial = await Display.open(`:${ownNumber}`)
     trial.close()
