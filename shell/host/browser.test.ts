@@ -1,5 +1,8 @@
-import { expect, it } from 'vitest'
-import { whyNot } from './browser.ts'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { Browser, whyNot } from './browser.ts'
 
 it.each([
   {
@@ -30,4 +33,41 @@ it.each([
   { words: 'Segmentation fault', explanation: 'Chromium could not be started: Segmentation fault' },
 ])('explains why the browser does not start: "$explanation"', ({ words, explanation }) => {
   expect(whyNot(words, '/data').message).toContain(explanation)
+})
+
+/** A browser that complains as it always does, and then refuses to install our app. */
+const REFUSING_BROWSER = `
+const { readSync, writeSync } = require('node:fs')
+console.error('[1:1:ERROR:dbus/bus.cc:405] Failed to connect to the bus')
+const bytes = Buffer.alloc(65536)
+for (let text = ''; ; ) {
+  text += bytes.toString('utf8', 0, readSync(3, bytes))
+  const commands = text.split('\\0')
+  text = commands.pop()
+  for (const command of commands) {
+    const { id, method } = JSON.parse(command)
+    const isRefused = method.startsWith('PWA.')
+    const answer = isRefused ? { error: { message: 'blocked by policy' } } : { result: { userAgent: '' } }
+    writeSync(4, JSON.stringify({ id, ...answer }) + '\\0')
+  }
+}`
+
+it('reports why a running browser refuses our app, not the complaints in its output', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'browser-'))
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await rm(folder, { recursive: true })
+  })
+  await writeFile(join(folder, 'browser.cjs'), REFUSING_BROWSER)
+  // A script can't name Node.js in its first line if there is a blank in the path of Node.js.
+  const start = `#!/bin/sh\nexec '${process.execPath}' '${folder}/browser.cjs'\n`
+  await writeFile(join(folder, 'chromium'), start, { mode: 0o700 })
+  vi.stubEnv('PATH', folder)
+  const options = { dataDir: folder, pagesPort: 9, headless: true, debugPort: false, softwareWebGL: false }
+  const started = Browser.start(
+    { ...options, network: {}, dumpFolder: undefined },
+    () => {},
+    () => {},
+  )
+  await expect(started).rejects.toThrow('blocked by policy')
 })
