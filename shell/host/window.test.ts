@@ -25,6 +25,15 @@ function partsWith(browser: object): WindowParts {
   } as unknown as WindowParts
 }
 
+/** A browser that opens windows, but doesn't load their pages. */
+function emptyBrowser(toBrowser = new PassThrough()) {
+  const session = new Protocol(new PassThrough(), toBrowser).session('page')
+  const openPage = vi.fn(async (_url: string, _place: object, prepare: (page: object) => void) =>
+    prepare({ targetId: 'target', session }),
+  )
+  return { browser: { program: {}, spareWindows: [], openPage }, session }
+}
+
 it('requests its first page again until the page loads', async () => {
   vi.useFakeTimers()
   const toBrowser = new PassThrough()
@@ -33,12 +42,7 @@ it('requests its first page again until the page loads', async () => {
     const { method, params } = JSON.parse(String(text).slice(0, -1))
     if (method === 'Page.navigate') asked.push(params.url)
   })
-  const session = new Protocol(new PassThrough(), toBrowser).session('page')
-  const browser = {
-    program: {},
-    openPage: async (_url: string, _place: object, prepare: (page: object) => void) =>
-      prepare({ targetId: 'target', session }),
-  }
+  const { browser, session } = emptyBrowser(toBrowser)
   const window = new PageWindow(1, { x: 0, y: 0 }, partsWith(browser))
 
   await window.begin('settings.html')
@@ -50,6 +54,34 @@ it('requests its first page again until the page loads', async () => {
   session.receive('Runtime.executionContextCreated', { context })
   await vi.advanceTimersByTimeAsync(100_000)
   expect(asked).toHaveLength(2)
+})
+
+it('is opened only once if the browser is just being restarted', async () => {
+  const { browser } = emptyBrowser()
+  const restarted = Promise.withResolvers<object>()
+  const parts = { ...partsWith(browser), browser: () => restarted.promise } as WindowParts
+  const window = new PageWindow(1, { x: 0, y: 0 }, parts)
+  const opening = window.begin('settings.html')
+  await wait(0)
+  const again = window.reopen()
+  restarted.resolve(browser)
+  await Promise.all([opening, again])
+  expect(browser.openPage).toHaveBeenCalledTimes(1)
+})
+
+it('stays hidden if the client hides it right after a restart of the browser', async () => {
+  const parts = {
+    ...partsWith({}),
+    browser: async () => emptyBrowser().browser as object,
+    desktop: { shapesWindows: true, opening: async () => null },
+  }
+  const window = new PageWindow(1, { x: 0, y: 0, shaped: true }, parts as unknown as WindowParts)
+  await window.begin('settings.html')
+  window.lost()
+  await window.reopen()
+  await window.hide()
+  await window.showAfterRestart()
+  expect(window.isVisible()).toBe(false)
 })
 
 /**
