@@ -31,7 +31,7 @@ function emptyBrowser(toBrowser = new PassThrough()) {
   const openPage = vi.fn(async (_url: string, _place: object, prepare: (page: object) => void) =>
     prepare({ targetId: 'target', session }),
   )
-  return { browser: { program: {}, spareWindows: [], openPage }, session }
+  return { browser: { program: {}, spareWindows: [], session: { post() {} }, openPage }, session }
 }
 
 it('requests its first page again until the page loads', async () => {
@@ -54,6 +54,22 @@ it('requests its first page again until the page loads', async () => {
   session.receive('Runtime.executionContextCreated', { context })
   await vi.advanceTimersByTimeAsync(100_000)
   expect(asked).toHaveLength(2)
+})
+
+it('closes, and says why, if the browser refuses its first page again and again', async () => {
+  vi.useFakeTimers()
+  const { browser, session } = emptyBrowser()
+  const refusals = ['ERR_ABORTED', 'ERR_INVALID_WEB_BUNDLE', 'ERR_INVALID_WEB_BUNDLE']
+  vi.spyOn(session, 'send').mockImplementation(async method =>
+    method === 'Page.navigate' ? { errorText: `net::${refusals.shift()}` } : {},
+  )
+  const window = new PageWindow(1, { x: 0, y: 0 }, { ...partsWith(browser), closed() {} })
+  const loaded = expect(window.load('settings.html')).rejects.toThrow('ERR_INVALID_WEB_BUNDLE')
+  await vi.advanceTimersByTimeAsync(16_000)
+  expect(window.isDestroyed()).toBe(false)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(window.isDestroyed()).toBe(true)
+  await loaded
 })
 
 it('is opened only once if the browser is just being restarted', async () => {
