@@ -18,6 +18,7 @@ it.each([
 
 it('places a window at the given distances from the edges of the screen', () => {
   expect(fromCorner({ right: 20, bottom: 300 }, size, workArea)).toEqual({ x: 840, y: 235 })
+  expect(fromCorner({ left: 20, top: 30 }, size, workArea)).toEqual({ x: 120, y: 30 })
   expect(fromCorner({ bottom: 0 }, size, workArea)).toEqual({ y: 535 })
 })
 
