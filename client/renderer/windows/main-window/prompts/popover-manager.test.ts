@@ -65,6 +65,15 @@ it('if there are no guides for new users, opens the other prompts without waitin
   expect(opened).toEqual(['version_update', 'share_list'])
 })
 
+it('leaves out a dialog that the user has already opened', async () => {
+  dispatch.modal.registerModal({ name: 'share_list', Modal: () => null })
+  ask('share_list')
+  await dispatch.modal.openFirst({ name: 'share_list' })
+  await wait()
+  expect(opened).toEqual([])
+  dispatch.modal.close({ name: 'share_list' })
+})
+
 it('shows a prompt at most three times a day, and starts counting again on another date', async () => {
   const showOnce = async () => {
     ask('add_shortcut')
