@@ -60,7 +60,6 @@ export function ImageViewer({
    */
   const latest = useRef<DriveFile | undefined>(record)
   const { file, address } = shown
-  const hasOthers = files.some(other => other.fid !== file.fid && isImage(other))
 
   async function show(next: DriveFile, direction: Direction): Promise<void> {
     latest.current = next
@@ -196,16 +195,12 @@ export function ImageViewer({
         <button type="button" className="close" title="关闭" onClick={quit}>
           <ToolIcon name="close" />
         </button>
-        {hasOthers && (
-          <>
-            <button type="button" className="prev" title="上一张" onClick={() => go('before')}>
-              <ToolIcon name="prev" />
-            </button>
-            <button type="button" className="next" title="下一张" onClick={() => go('after')}>
-              <ToolIcon name="next" />
-            </button>
-          </>
-        )}
+        <button type="button" className="prev" title="上一张" onClick={() => go('before')}>
+          <ToolIcon name="prev" />
+        </button>
+        <button type="button" className="next" title="下一张" onClick={() => go('after')}>
+          <ToolIcon name="next" />
+        </button>
         <ViewerToolbar
           file={file}
           view={view}
