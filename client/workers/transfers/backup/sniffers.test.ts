@@ -1,24 +1,31 @@
-import { expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { EBackupDirState } from '#shared/backup/sniffed.ts'
 import type { FolderEvents, Folders } from '../../folders/index.ts'
 import { Sniffers } from './sniffers.ts'
 
-it('keeps the list of files complete while their folder is scanned again', () => {
-  let events!: FolderEvents
+let events: FolderEvents
+let sniffers: Sniffers
+beforeEach(() => {
   const folders = {
     follow(_root: string, _rules: object, given: FolderEvents) {
       events = given
       return { scan() {}, close() {} }
     },
   }
-  const sniffers = new Sniffers(folders as unknown as Folders, () => {})
+  sniffers = new Sniffers(folders as unknown as Folders, () => {})
   sniffers.update({ desktopBackup: { setting: { path: '/desktop', pathExist: true } } }, [])
-  const find = (...paths: string[]) => {
-    const column = new Float64Array(paths.length)
-    const files = { paths, sizes: column, mtimes: column, ctimes: column, birthtimes: column, inos: column }
-    events.files(files, false)
-  }
-  const names = () =>
-    sniffers.list('desktop', { from: 0, count: 9 }, () => undefined).rows.map(({ name }) => name)
+})
+afterEach(() => sniffers.close())
+
+function find(...paths: string[]): void {
+  const column = new Float64Array(paths.length)
+  const files = { paths, sizes: column, mtimes: column, ctimes: column, birthtimes: column, inos: column }
+  events.files(files, false)
+}
+const rows = () => sniffers.list('desktop', { from: 0, count: 9 }, () => undefined).rows
+
+it('keeps the list of files complete while their folder is scanned again', () => {
+  const names = () => rows().map(({ name }) => name)
   events.scanning()
   find('a', 'b')
   events.scanned([], [])
@@ -27,5 +34,20 @@ it('keeps the list of files complete while their folder is scanned again', () =>
   find('b', 'c')
   events.scanned([], [])
   expect(names()).toEqual(['b', 'c'])
-  sniffers.close()
+})
+
+it('lists folders without files, until they are removed', () => {
+  const listed = () => rows().map(({ name, inside }) => [name, inside?.dirs, inside?.files])
+  const findFolders = (...paths: string[]) => events.folders!(paths.map(path => ({ path, mtimeMs: 0 })))
+  find('a/x', 'a/b/y')
+  findFolders('a', 'a/b', 'a/c', 'empty')
+  expect(listed()).toEqual([
+    ['a', ['b', 'c'], 1],
+    ['empty', [], 0],
+  ])
+  events.gone(['empty', 'a/b'])
+  expect(listed()).toEqual([['a', ['c'], 1]])
+  events.gone(['a/x'])
+  events.scanned([], [])
+  expect(sniffers.list('desktop', { from: 0, count: 9 }, () => undefined).state).toBe(EBackupDirState.NORMAL)
 })
