@@ -109,7 +109,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
         error: {
           page: isFirst || isGone ? 1 : Math.max(page, 2),
           code,
-          tips: tips || '加载失败，请稍后重试',
+          tips: tips || '文件加载失败，请重试！',
         },
         sort: before && placeOf(before) === place ? before.sort : sort,
         isGone,

@@ -12,7 +12,7 @@ it.each([
   ],
   [
     { used: 80, total: 100 },
-    { state: 'warning', text: '空间告急，立获 6TB', clickLevel: 2, exposedLevel: 2 },
+    { state: 'warning', text: '空间告急，立获6T', clickLevel: 2, exposedLevel: 2 },
   ],
   [
     { used: 100, total: 100 },
