@@ -15,11 +15,11 @@ it.each([
     why: 'secret fields of a JSON text at any depth',
     from: {
       w_body:
-        '{"pwd_id":"id","passcode":"S1","list":[{"share_fid_token":"S2","remember_pwd":true,"access_password":1}]}',
+        '{"pwd_id":"id","passcode":"S1","list":[{"share_fid_token":"S2","order_url":"https://pay.test/S3","remember_pwd":true,"access_password":1}]}',
     },
     to: {
       w_body:
-        '{"pwd_id":"id","passcode":"***","list":[{"share_fid_token":"***","remember_pwd":true,"access_password":1}]}',
+        '{"pwd_id":"id","passcode":"***","list":[{"share_fid_token":"***","order_url":"***","remember_pwd":true,"access_password":1}]}',
     },
   },
   {
