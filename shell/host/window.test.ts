@@ -100,6 +100,27 @@ it('stays hidden if the client hides it right after a restart of the browser', a
   expect(window.isVisible()).toBe(false)
 })
 
+it.each([
+  { where: 'leaves the task bar', keepsHidden: false, marks: [['skip_taskbar', true]] },
+  { where: 'stays in the task bar of XFCE', keepsHidden: true, marks: [] },
+])('$where when the client hides it', async ({ keepsHidden, marks }) => {
+  const set = vi.fn(async () => {})
+  const onDesktop = { set, setClass: async () => {} }
+  const desktop = { keepsHidden, opening: async () => async () => 1, find: async () => onDesktop }
+  let windowState = 'normal'
+  const send = async (_method: string, change?: { bounds?: { windowState?: string } }) => {
+    windowState = change?.bounds?.windowState ?? windowState
+    return { windowId: 1, bounds: { windowState } }
+  }
+  const browser = { ...emptyBrowser().browser, session: { send }, scale: async () => 1 }
+  const parts = { ...partsWith(browser), desktop } as unknown as WindowParts
+  const window = new PageWindow(1, { x: 0, y: 0 }, parts)
+  await window.begin('settings.html')
+  await window.hide()
+  expect(windowState).toBe('minimized')
+  expect(set.mock.calls).toEqual(marks)
+})
+
 /**
  * Opens a window at `place`. When the window returns from its maximised state, it takes the places of `steps`, one every
  * 30 ms. The page reports each place `delay` ms late.

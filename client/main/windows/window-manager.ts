@@ -149,7 +149,7 @@ export class WindowManager {
   }
 
   async reshowMainBrowserWindow(): Promise<void> {
-    await this.mainWindows.getWindowByName('main')?.reshow()
+    await this.mainWindows.getWindowByName('main')?.window.show()
   }
 
   /** Brings the main window to the front, even if the desktop doesn't let windows take the focus by themselves. */
