@@ -1,8 +1,20 @@
+import { once } from 'node:events'
 import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { createBroker, createClient, Variant } from 'dbus-native'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { createSystem, type HostSystem, powerEventOf } from './system.ts'
+import { createSystem, type HostSystem } from './system.ts'
+
+const EVENTS = [
+  'suspend',
+  'resume',
+  'lock-screen',
+  'unlock-screen',
+  'on-battery',
+  'on-ac',
+  'shutdown',
+] as const
 
 let folder: string
 let system: HostSystem
@@ -103,25 +115,38 @@ describe('opening files and folders', () => {
   })
 })
 
-describe('reading power events of the system', () => {
+it('reports power events, but ignores the lock screens of other users', async () => {
+  const broker = createBroker()
+  const [busAddress] = await once(broker.listen(), 'listening')
+  vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', busAddress)
+  vi.stubEnv('XDG_SESSION_ID', '2')
+  system = await createSystem({ name: 'Client', dataDir: folder })
+  const events: string[] = []
+  for (const event of EVENTS) system.power.on(event, () => events.push(event))
+
+  const services = createClient({ busAddress })
+  await services.ownName('org.freedesktop.login1')
+  await services.ownName('org.freedesktop.UPower')
   const login = '/org/freedesktop/login1'
-  const changed = 'org.freedesktop.DBus.Properties.PropertiesChanged'
-  const session = (path: string, locked: boolean) =>
-    `${login}/session/${path}: ${changed} ('org.freedesktop.login1.Session', {'IdleHint': <true>, 'LockedHint': <${locked}>}, @as [])`
-  it.each([
-    { line: `${login}: org.freedesktop.login1.Manager.PrepareForSleep (true,)`, event: 'suspend' },
-    { line: `${login}: org.freedesktop.login1.Manager.PrepareForSleep (false,)`, event: 'resume' },
-    { line: `${login}: org.freedesktop.login1.Manager.PrepareForShutdown (true,)`, event: 'shutdown' },
-    { line: `${login}: org.freedesktop.login1.Manager.PrepareForShutdown (false,)`, event: null },
-    { line: session('_32', true), event: 'lock-screen' },
-    { line: session('_32', false), event: 'unlock-screen' },
-    { line: session('_33', true), event: null },
-    {
-      line: `/org/freedesktop/UPower: ${changed} ('org.freedesktop.UPower', {'OnBattery': <false>}, @as [])`,
-      event: 'on-ac',
-    },
-    { line: 'The name org.freedesktop.login1 is owned by :1.0', event: null },
-  ])('recognises the event $event in the line $line', ({ line, event }) => {
-    expect(powerEventOf(line, '2')).toBe(event)
-  })
+  const manage = (signal: string, isStart: boolean) =>
+    services.sendSignal(login, 'org.freedesktop.login1.Manager', signal, 'b', [isStart])
+  const change = (path: string, property: string, value: boolean) =>
+    services.sendSignal(path, 'org.freedesktop.DBus.Properties', 'PropertiesChanged', 'sa{sv}as', [
+      'org.freedesktop.Service',
+      { IdleHint: new Variant('b', true), [property]: new Variant('b', value) },
+      [],
+    ])
+  manage('PrepareForSleep', true)
+  manage('PrepareForSleep', false)
+  manage('PrepareForShutdown', false)
+  change(`${login}/session/_33`, 'LockedHint', true)
+  change(`${login}/session/_32`, 'LockedHint', true)
+  change(`${login}/session/_32`, 'LockedHint', false)
+  change('/org/freedesktop/UPower', 'OnBattery', true)
+  change('/org/freedesktop/UPower', 'OnBattery', false)
+  manage('PrepareForShutdown', true)
+  await vi.waitFor(() => expect(events).toContain('shutdown'))
+  expect(events).toEqual(EVENTS)
+  await services.close()
+  await new Promise<void>(done => broker.close(done))
 })

@@ -1,6 +1,7 @@
 import { basename, dirname, extname } from 'node:path'
-import { createClient, defineInterface, type MessageBus } from 'dbus-native'
+import { defineInterface, type MessageBus } from 'dbus-native'
 import { Events } from './emitter.ts'
+import { openSessionBus } from './message-bus.ts'
 import { TrayMenu } from './tray-menu.ts'
 import type { MenuItem, Tray, TrayEvents } from './types.ts'
 
@@ -24,21 +25,22 @@ export class HostTray extends Events<TrayEvents> implements Tray {
   /** Whether the desktop shows the icon now. */
   isSeen = false
   private readonly name: string
-  private readonly address: string | null
+  private readonly hasDesktop: boolean
   private readonly menu = new TrayMenu()
   private bus: MessageBus | null = null
   private questions = 0
   private clickedAt = -DOUBLE_CLICK_MS
 
-  /** `address` is the address of the desktop's message bus. With null, there is no icon. */
-  constructor(name: string, address: string | null) {
+  /** If `hasDesktop` is false, the icon is never shown. */
+  constructor(name: string, hasDesktop: boolean) {
     super()
     this.name = name
-    this.address = address
+    this.hasDesktop = hasDesktop
   }
 
   show(picture: string): void {
-    this.connect(picture).catch(() => {}) // without a message bus, the desktop has no tray
+    const bus = this.hasDesktop ? openSessionBus() : null
+    if (bus) this.offer(bus, picture).catch(() => {}) // without a message bus, the desktop has no tray
   }
 
   setMenu(items: readonly MenuItem[]): void {
@@ -51,10 +53,7 @@ export class HostTray extends Events<TrayEvents> implements Tray {
     void this.bus?.close()
   }
 
-  private async connect(picture: string): Promise<void> {
-    if (!this.address) return
-    const bus = createClient({ busAddress: this.address })
-    bus.connection.on('error', () => {}) // the calls below fail, too
+  private async offer(bus: MessageBus, picture: string): Promise<void> {
     bus.connection.on('close', () => {
       this.bus = null
       this.setSeen(false)
