@@ -27,7 +27,8 @@ export class HostTray extends Events<TrayEvents> implements Tray {
   private readonly name: string
   private readonly hasDesktop: boolean
   private readonly menu = new TrayMenu()
-  private bus: MessageBus | null = null
+  /** The connection to the desktop's message bus. Null until it is open, and after it has ended. */
+  bus: MessageBus | null = null
   private questions = 0
   private clickedAt = -DOUBLE_CLICK_MS
 

@@ -15,6 +15,7 @@ import { followDownloadTrial } from './behaviours/download-trial.ts'
 import { reportFirstLogin } from './behaviours/first-login.ts'
 import { remindInactiveUser } from './behaviours/inactive-user.ts'
 import { stopStrayClicks } from './behaviours/stray-clicks.ts'
+import { followTaskbarProgress } from './behaviours/taskbar-progress.ts'
 import { installCapabilities } from './install-capabilities.ts'
 import { keepLastLook } from './last-look/keep.ts'
 import { subscribeMainEvents } from './main-events.ts'
@@ -38,6 +39,7 @@ provideTransferNotices(showDesktopNotification)
 subscribeMainEvents()
 followDownloadTrial()
 followDownloadStatistics()
+followTaskbarProgress()
 reportFirstLogin()
 remindInactiveUser()
 perfMark.mark('win/willRender')
