@@ -24,7 +24,7 @@ it('a closed window waits in the tray, or in the task bar if there is no tray', 
   desktop('wmctrl', '-i', '-c', id)
   await until('the closed window', waitsInTaskbar)
   const { icon, menu, panel } = await bus.addTray()
-  expect(await waitsInTaskbar()).toBe(true)
+  await until('the window to leave the task bar for the tray', waitsInTray)
   expect(await icon.$props.$all()).toMatchObject({ IconName: 'icon_win', ToolTip: ['', [], 'Vemlo网盘', ''] })
   await icon.Activate(0, 0)
   await icon.Activate(0, 0)

@@ -133,6 +133,6 @@ export class HostTray extends Events<TrayEvents> implements Tray {
   private setSeen(isSeen: boolean): void {
     const wasSeen = this.isSeen
     this.isSeen = isSeen
-    if (wasSeen && !isSeen) this.emit('gone')
+    if (isSeen !== wasSeen) this.emit('change')
   }
 }
