@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, it, vi } from 'vitest'
 import { ORIGIN } from './bridge.ts'
 import { Protocol } from './browser-protocol.ts'
-import type { Bounds } from './types.ts'
+import type { Bounds, WindowOptions } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
 
 const WHOLE = { x: 0, y: 0, width: 1600, height: 1000 }
@@ -100,25 +100,57 @@ it('stays hidden if the client hides it right after a restart of the browser', a
   expect(window.isVisible()).toBe(false)
 })
 
+/** Opens a window on a desktop that the window manager controls. `browser` holds what the browser knows of the window. */
+async function openOnDesktop(desktop: object, options: WindowOptions = {}) {
+  const { browser, session } = emptyBrowser()
+  const known = { windowState: options.show === false ? 'minimized' : 'normal', canShow: true }
+  const send = async (_method: string, change?: { bounds?: { windowState?: string } }) => {
+    const { windowState } = change?.bounds ?? {}
+    if (windowState && (windowState === 'minimized' || known.canShow)) known.windowState = windowState
+    return { windowId: 1, bounds: { windowState: known.windowState } }
+  }
+  const parts = {
+    ...partsWith({ ...browser, session: { send }, scale: async () => 1 }),
+    desktop: {
+      opening: async () => async () => 1,
+      rememberFocus: async () => async () => {},
+      ...desktop,
+    },
+  }
+  const window = new PageWindow(1, { x: 0, y: 0, ...options }, parts as unknown as WindowParts)
+  await window.begin('settings.html')
+  return { window, session, known }
+}
+
 it.each([
   { where: 'leaves the task bar', keepsHidden: false, marks: [['skip_taskbar', true]] },
   { where: 'stays in the task bar of XFCE', keepsHidden: true, marks: [] },
 ])('$where when the client hides it', async ({ keepsHidden, marks }) => {
   const set = vi.fn(async () => {})
-  const onDesktop = { set, setClass: async () => {} }
-  const desktop = { keepsHidden, opening: async () => async () => 1, find: async () => onDesktop }
-  let windowState = 'normal'
-  const send = async (_method: string, change?: { bounds?: { windowState?: string } }) => {
-    windowState = change?.bounds?.windowState ?? windowState
-    return { windowId: 1, bounds: { windowState } }
-  }
-  const browser = { ...emptyBrowser().browser, session: { send }, scale: async () => 1 }
-  const parts = { ...partsWith(browser), desktop } as unknown as WindowParts
-  const window = new PageWindow(1, { x: 0, y: 0 }, parts)
-  await window.begin('settings.html')
+  const find = async () => ({ set, setClass: async () => {} })
+  const { window, known } = await openOnDesktop({ keepsHidden, find })
   await window.hide()
-  expect(windowState).toBe('minimized')
+  expect(known.windowState).toBe('minimized')
   expect(set.mock.calls).toEqual(marks)
+})
+
+it('appears as soon as the desktop lets it: GNOME shows no window while the overview is open', async () => {
+  const { window, session, known } = await openOnDesktop({ find: async () => null }, { show: false })
+  const context = { id: 1, origin: ORIGIN, auxData: { frameId: 'target', isDefault: true } }
+  session.receive('Page.frameNavigated', { frame: { id: 'target', url: `${ORIGIN}/settings.html` } })
+  session.receive('Runtime.executionContextCreated', { context })
+  known.canShow = false
+  const shown = window.showInactive()
+  for (const visible of [true, false]) {
+    const state = { visible, focused: false, maximized: false, bounds: WHOLE }
+    const payload = ['e', 'state', JSON.stringify(state)].join('\u0002')
+    session.receive('Runtime.bindingCalled', { name: 'shellSend', executionContextId: 1, payload })
+  }
+  await shown
+  await wait(100)
+  known.canShow = true
+  await vi.waitFor(() => expect(known.windowState).toBe('normal'), 3000)
+  expect(window.isMinimized()).toBe(false)
 })
 
 /**
