@@ -133,7 +133,7 @@ export function ImageViewer({
   }
 
   async function remove() {
-    const outcome = await method.delete?.([file.fid], { name: file.file_name })
+    const outcome = await method.delete?.([file.fid])
     root.current?.focus()
     if (outcome !== 'deleted') return
     const next = neighbour('after') ?? neighbour('before')

@@ -71,8 +71,7 @@ export const operations: Operations = {
   delete: {
     run({ files, source }) {
       const fids = files.map(({ fid }) => fid)
-      const name = files.length === 1 ? files[0]!.file_name : undefined
-      return confirmAndDeleteFiles(fids, { source, name }, getFilesTrackParams(files))
+      return confirmAndDeleteFiles(fids, { source }, getFilesTrackParams(files))
     },
   },
   edit: {
