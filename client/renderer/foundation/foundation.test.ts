@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { shell } from '#shell/page'
 import { getIconPicture } from '../icons/pictures.ts'
 import { ClickRecorder } from './click-recorder.ts'
-import { copyText } from './copy-text.ts'
+import { copyToClipboard } from './copy-to-clipboard.ts'
 import {
   getShowCount,
   getStorage,
@@ -160,9 +160,9 @@ it('says "copied" only when the text is in the clipboard', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const write = vi.spyOn(shell.clipboard, 'writeText')
   write.mockResolvedValueOnce()
-  await copyText('a')
+  await copyToClipboard('a')
   write.mockRejectedValueOnce(new Error('no clipboard'))
-  await copyText('a')
+  await copyToClipboard('a')
   expect(toasts).toEqual(['复制成功', '! 复制失败，请手动复制'])
 })
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { MEMBER_BENEFIT_TEXTS, MEMBER_TIER_NAMES, type MemberTierKey } from '#shared/navigation/members.ts'
+import { MEMBER_BENEFITS, MEMBER_TIER_NAMES, type MemberTierKey } from '#shared/navigation/members.ts'
 import {
   GLYPHS,
   getGlyph,
@@ -17,7 +17,7 @@ it('every picture name has a picture, and every picture has a name', () => {
   const missing = [
     ...GLYPHS.filter(name => getGlyph(name).length === 0),
     ...TIERS.filter(tier => !getMemberBanner(tier)),
-    ...SHOWN.flatMap(tier => MEMBER_BENEFIT_TEXTS[tier]).filter(right => !getRightPicture(right)),
+    ...SHOWN.flatMap(tier => MEMBER_BENEFITS[tier]).filter(right => !getRightPicture(right)),
   ]
   expect(missing).toEqual([])
   const files = (folder: string) =>

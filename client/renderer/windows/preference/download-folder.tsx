@@ -3,7 +3,7 @@ import { shell } from '#shell/page'
 import { safeFiles } from '../../foundation/files.ts'
 import { isFolderForDownloads, pickDownloadFolder } from '../../foundation/local-pick.ts'
 import { FolderSetting } from './folder-setting.tsx'
-import { changePreference, useSelector } from './store.ts'
+import { updateUserPreference, useSelector } from './store.ts'
 import { useChecked } from './use-checked.ts'
 
 export function DownloadFolder() {
@@ -13,7 +13,7 @@ export function DownloadFolder() {
   async function browse() {
     const chosen = await pickDownloadFolder(where)
     if (!chosen) return
-    changePreference({ downloadPosition: { where: chosen } })
+    updateUserPreference({ downloadPosition: { where: chosen } })
     appQuenta.click('sepup_unction_download', { c: 'function', d: 'sepup' })
   }
 
@@ -25,7 +25,7 @@ export function DownloadFolder() {
       checked={enable}
       way="down"
       onBrowse={() => void browse()}
-      onToggle={enable => changePreference({ downloadPosition: { enable } })}
+      onToggle={enable => updateUserPreference({ downloadPosition: { enable } })}
     />
   )
 }

@@ -62,7 +62,7 @@ beforeEach(async () => {
   }
   configureRequests({ platform: 'linux', http: { request } })
   store.dispatch.file.showList({ listType: 'video', sort: [] })
-  await listOf().load()
+  await listOf().loadFiles()
 })
 afterEach(() => vi.restoreAllMocks())
 

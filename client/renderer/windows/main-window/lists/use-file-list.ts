@@ -47,7 +47,7 @@ export function useFileList(description: ListDescription): FileList {
 
   useLayoutEffect(() => {
     dispatch.file.resetListFile({ listType: control.description.listType, url: pathnameNow() })
-    void control.load()
+    void control.loadFiles()
   }, [control])
 
   useListNews(control)

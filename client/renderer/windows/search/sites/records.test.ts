@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest'
-import type { Bookmark, VisitedPage } from '#shared/explorer-records.ts'
-import { buildBookmarkTree, getPopularSites, groupByDay } from './records.ts'
+import type { BookmarkItem, WebHistoryEntry } from '#shared/explorer-records.ts'
+import { buildBookmarkTree, getPopularSites, groupHistoryByDay } from './records.ts'
 
 const NOW = new Date(2026, 11, 31, 12).getTime()
 const DAY = 86_400_000
-const page = (url: string, count: number, age = 0): VisitedPage => {
+const page = (url: string, count: number, age = 0): WebHistoryEntry => {
   return { id: `${url} ${age}`, url, name: url, icon_url: '', count, update_time: NOW - age }
 }
 
@@ -24,7 +24,7 @@ it('finds pages that the user visits often, and ignores the part of an address a
 
 it('groups visits by day', () => {
   const visits = [page('a', 1), page('b', 1), page('a', 1, 1000), page('a', 1, DAY), page('a', 1, 365 * DAY)]
-  expect(groupByDay(visits, NOW).map(({ title, pages }) => [title, pages.length])).toEqual([
+  expect(groupHistoryByDay(visits, NOW).map(({ title, pages }) => [title, pages.length])).toEqual([
     ['今天', 2],
     ['12月30日', 1],
     ['2025年12月31日', 1],
@@ -35,7 +35,7 @@ const names = (nodes: ReturnType<typeof buildBookmarkTree>): unknown[] =>
   nodes.map(({ name, children }) => (children ? [name, ...names(children)] : name))
 
 it('puts bookmarks into the right folders, and keeps the folder "A/BC" apart from "AB/C"', () => {
-  const list: Bookmark[] = [
+  const list: BookmarkItem[] = [
     { guid: '1', name: 'A', is_dir: true, index: 1 },
     { guid: '2', name: 'BC', is_dir: true, dir_path: 'A', index: 2 },
     { guid: '3', name: 'AB', is_dir: true, index: 3 },
@@ -50,7 +50,7 @@ it('puts bookmarks into the right folders, and keeps the folder "A/BC" apart fro
 })
 
 it('still shows all bookmarks if one of the folders has no name', () => {
-  const list: Bookmark[] = [
+  const list: BookmarkItem[] = [
     { guid: '1', name: '', is_dir: true, dir_path: '', index: 1 },
     { guid: '2', name: 'A', is_dir: true, dir_path: '', index: 2 },
     { guid: '3', name: 'page', url: 'https://a', is_dir: false, dir_path: 'A', index: 3 },

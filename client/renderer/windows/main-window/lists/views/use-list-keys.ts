@@ -52,7 +52,7 @@ function runKey(control: ListControl, event: KeyboardEvent): boolean {
       control.toggleCursor()
       return true
     case 'Escape':
-      control.clear()
+      control.resetSelectedKeys()
       return true
     case 'Enter':
       return control.runByKey('open')

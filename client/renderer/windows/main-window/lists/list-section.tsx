@@ -4,8 +4,8 @@ import { EListType } from '#shared/navigation/lists.ts'
 import { listTypeFromPath } from '../../../store/lists/list-route.ts'
 import { uploadPathsInto } from '../uploads/drop-into-folder.ts'
 import { DropSection } from '../uploads/drop-section.tsx'
-import { Breadcrumb } from './bar/breadcrumb.tsx'
 import { ListBar } from './bar/list-bar.tsx'
+import { ListBreadcrumb } from './bar/list-breadcrumb.tsx'
 import { hasMainOperations, MainOperations } from './bar/main-operations.tsx'
 import { SearchTitle } from './bar/search-title.tsx'
 import type { ListDescription } from './list-description.ts'
@@ -14,7 +14,7 @@ import { useFileList } from './use-file-list.ts'
 import { FileListView } from './views/file-list-view.tsx'
 
 /** Shows a list of files. The address says which one: "/list/video", for example, is the list of all videos. */
-export function ListScreen() {
+export function ListSection() {
   const { pathname } = useLocation()
   return <ListOf description={listDescriptions[listTypeFromPath(pathname)] ?? allFiles} />
 }
@@ -31,7 +31,7 @@ function ListOf({ description }: { readonly description: ListDescription }) {
       <ListBar list={list} title={titleOf(description.listType)} />
       {isDrive && (
         <div className="tableall-breadcrumb-wrap">
-          <Breadcrumb className="table-all-breadcrumb" canDrop />
+          <ListBreadcrumb className="table-all-breadcrumb" canDrop />
         </div>
       )}
       <FileListView list={list} />
