@@ -14,7 +14,7 @@ import { useFileList } from './use-file-list.ts'
 import { FileListView } from './views/file-list-view.tsx'
 
 /** Shows a list of files. The address says which one: "/list/video", for example, is the list of all videos. */
-export function ListSection() {
+export function ListScreen() {
   const { pathname } = useLocation()
   return <ListOf description={listDescriptions[listTypeFromPath(pathname)] ?? allFiles} />
 }
