@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { createBroker, createClient, Variant } from 'dbus-native'
+import { createBroker, createClient, messageType, Variant } from 'dbus-native'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createSystem, type HostSystem } from './system.ts'
 
@@ -115,7 +115,7 @@ describe('opening files and folders', () => {
   })
 })
 
-it('reports power events, but ignores the lock screens of other users', async () => {
+it('reports power events, but ignores the lock screens and the false signals of other users', async () => {
   const broker = createBroker()
   const [busAddress] = await once(broker.listen(), 'listening')
   vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', busAddress)
@@ -136,6 +136,19 @@ it('reports power events, but ignores the lock screens of other users', async ()
       { IdleHint: new Variant('b', true), [property]: new Variant('b', value) },
       [],
     ])
+  const stranger = createClient({ busAddress })
+  for (const destination of await stranger.listNames()) {
+    const signal = {
+      type: messageType.signal,
+      serial: 99,
+      destination,
+      path: login,
+      interface: 'org.freedesktop.login1.Manager',
+    }
+    stranger.connection.message({ ...signal, member: 'PrepareForShutdown', signature: 'b', body: [true] })
+    stranger.connection.message({ ...signal, member: 'PropertiesChanged' })
+  }
+  await stranger.close()
   manage('PrepareForSleep', true)
   manage('PrepareForSleep', false)
   manage('PrepareForShutdown', false)
