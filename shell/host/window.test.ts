@@ -1,7 +1,7 @@
 import { PassThrough } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, it, vi } from 'vitest'
-import { ORIGIN } from './bridge.ts'
+import { ORIGIN, WINDOW_CLASS } from './bridge.ts'
 import { Protocol } from './browser-protocol.ts'
 import type { Bounds, WindowOptions } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
@@ -132,6 +132,16 @@ it.each([
   await window.hide()
   expect(known.windowState).toBe('minimized')
   expect(set.mock.calls).toEqual(marks)
+})
+
+it('has the class of the main windows before it returns to the task bar, since KDE reads it only then', async () => {
+  const steps: unknown[] = []
+  const note = async (...step: unknown[]) => void steps.push(...step)
+  const { window } = await openOnDesktop({ find: async () => ({ set: note, setClass: note }) })
+  await window.hide()
+  steps.length = 0
+  await window.minimize()
+  expect(steps).toEqual([WINDOW_CLASS, 'skip_taskbar', false])
 })
 
 it('appears as soon as the desktop lets it: GNOME shows no window while the overview is open', async () => {
