@@ -103,10 +103,10 @@ it('stays hidden if the client hides it right after a restart of the browser', a
 /** Opens a window on a desktop that the window manager controls. `browser` holds what the browser knows of the window. */
 async function openOnDesktop(desktop: object, options: WindowOptions = {}) {
   const { browser, session } = emptyBrowser()
-  const known = { windowState: options.show === false ? 'minimized' : 'normal', canShow: true }
+  const known = { windowState: options.show === false ? 'minimized' : 'normal', canBeRestored: true }
   const send = async (_method: string, change?: { bounds?: { windowState?: string } }) => {
     const { windowState } = change?.bounds ?? {}
-    if (windowState && (windowState === 'minimized' || known.canShow)) known.windowState = windowState
+    if (windowState && (windowState === 'minimized' || known.canBeRestored)) known.windowState = windowState
     return { windowId: 1, bounds: { windowState: known.windowState } }
   }
   const parts = {
@@ -144,23 +144,24 @@ it('has the class of the main windows before it returns to the task bar, since K
   expect(steps).toEqual([WINDOW_CLASS, 'skip_taskbar', false])
 })
 
-it('appears as soon as the desktop lets it: GNOME shows no window while the overview is open', async () => {
-  const { window, session, known } = await openOnDesktop({ find: async () => null }, { show: false })
-  const context = { id: 1, origin: ORIGIN, auxData: { frameId: 'target', isDefault: true } }
-  session.receive('Page.frameNavigated', { frame: { id: 'target', url: `${ORIGIN}/settings.html` } })
-  session.receive('Runtime.executionContextCreated', { context })
-  known.canShow = false
-  const shown = window.showInactive()
-  for (const visible of [true, false]) {
-    const state = { visible, focused: false, maximized: false, bounds: WHOLE }
-    const payload = ['e', 'state', JSON.stringify(state)].join('\u0002')
-    session.receive('Runtime.bindingCalled', { name: 'shellSend', executionContextId: 1, payload })
+it('appears even if the desktop restores no windows, as GNOME does while it shows its overview', async () => {
+  const marks = new Set<string>()
+  const done = async () => {}
+  const onDesktop = {
+    ...{ activate: done, comeHere: done, letHaveKeyboard: done, place: done, setClass: done },
+    isActive: async () => false,
+    set: async (mark: string, on: boolean) => void (on ? marks.add(mark) : marks.delete(mark)),
+    async setThere(isThere: boolean) {
+      if (isThere) known.windowState = 'normal'
+      else marks.clear()
+    },
   }
-  await shown
-  await wait(100)
-  known.canShow = true
-  await vi.waitFor(() => expect(known.windowState).toBe('normal'), 3000)
-  expect(window.isMinimized()).toBe(false)
+  const options = { show: false, alwaysOnTop: true, skipTaskbar: true }
+  const { window, known } = await openOnDesktop({ find: async () => onDesktop }, options)
+  known.canBeRestored = false
+  await window.showInactive()
+  expect(known.windowState).toBe('normal')
+  expect([...marks].sort()).toEqual(['above', 'skip_taskbar'])
 })
 
 /**
