@@ -212,3 +212,31 @@ describe('a backup of a folder', () => {
     expect(names()).toEqual(['work/a.txt', 'work/b.txt'])
   })
 })
+
+describe('a removed folder that the service keeps, since it writes the apostrophe differently', () => {
+  /** Resolves when the client waits before it tries to remove the folder once more. */
+  async function removeFolder() {
+    await plant('it&#39;s/a.txt')
+    const { id } = await add(join(root, 'it&#39;s'))
+    cloud.cloud.db.run("UPDATE backup_dirs SET path = replace(path, '&#39;', ?)", "'")
+    const removal = client.transfers.call('removeBackup', { id: id! })
+    removal.catch(() => {})
+    await until('the notice', () => client.events.some(({ name }) => name === 'backupRemovalWaits'))
+    return { removal }
+  }
+
+  it('is removed when the client tries again', async () => {
+    const { removal } = await removeFolder()
+    expect(await removal).toMatchObject({ success: true })
+  })
+
+  it('does not delay the end of the client', async () => {
+    let isRunning = true
+    // The next thread that starts is the transfer engine.
+    process.once('worker', thread => thread.once('exit', () => (isRunning = false)))
+    await restart()
+    await removeFolder()
+    await client.transfers.close()
+    await until('the end of the engine', () => !isRunning, 3000)
+  })
+})

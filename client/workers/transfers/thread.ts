@@ -123,6 +123,7 @@ port.on('message', async (message: ToEngine) => {
       await Promise.race([flushMonitoring(), wait(REPORTING_PATIENCE_MS, null, { ref: false })])
       await clients.close()
       send({ op: 'closed' })
-      port.close()
+      // Ends this thread. A request that waits for its next try would otherwise delay the end of the client.
+      process.exit()
   }
 })
