@@ -392,7 +392,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   async remove(): Promise<void> {
     this.setStatus(ETaskStatus.CANCEL)
     await this.close()
-    await this.host.rows.removeFolder(this.id)
+    // While the disk is full, the database deletes no rows. The user needn't wait for that.
+    void this.host.rows.removeFolder(this.id)
   }
 
   /** Resolves when no file is open any more. */
