@@ -19,7 +19,8 @@ export interface SniffedRow {
   readonly size: number
   readonly mtimeMs: number
   readonly readable: boolean
-  readonly inside?: { readonly dirs: readonly string[]; readonly files: number }
+  /** The number of folders and files directly in this folder. Undefined for a file. */
+  readonly inside?: { dirs: number; files: number }
   /** The state of the backup of this file or folder. */
   readonly status?: SniffedStatus
   readonly fid?: string

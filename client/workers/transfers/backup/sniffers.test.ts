@@ -42,12 +42,15 @@ it('lists folders without files, until they are removed', () => {
   find('a/x', 'a/b/y')
   findFolders('a', 'a/b', 'a/c', 'empty')
   expect(listed()).toEqual([
-    ['a', ['b', 'c'], 1],
-    ['empty', [], 0],
+    ['a', 2, 1],
+    ['empty', 0, 0],
   ])
   events.gone(['empty', 'a/b'])
-  expect(listed()).toEqual([['a', ['c'], 1]])
+  expect(listed()).toEqual([['a', 1, 1]])
+  const state = () => sniffers.list('desktop', { from: 0, count: 9 }, () => undefined).state
   events.gone(['a/x'])
   events.scanned([], [])
-  expect(sniffers.list('desktop', { from: 0, count: 9 }, () => undefined).state).toBe(EBackupDirState.NORMAL)
+  expect(state()).toBe(EBackupDirState.NORMAL)
+  events.gone(['a'])
+  expect(state()).toBe(EBackupDirState.EMPTY)
 })

@@ -99,7 +99,7 @@ export function SniffedFile({ row, showsStatus, onOpen, tick }: RowProps) {
 }
 
 function insideText({ dirs, files }: NonNullable<SniffedRow['inside']>): string {
-  const parts = [dirs.length > 0 && `${dirs.length}个文件夹`, files > 0 && `${files}个文件`]
+  const parts = [dirs > 0 && `${dirs}个文件夹`, files > 0 && `${files}个文件`]
   return parts.filter(part => part).join('，') || '空文件夹'
 }
 
