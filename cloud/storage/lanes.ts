@@ -94,7 +94,7 @@ export class Lanes {
   private opening: Promise<void> | undefined
   private started: Promise<unknown> | undefined
   private port = 0
-  private isClosed = false
+  private isEnding = false
   private connections = 0
   /** Connections that no transfer process has taken over yet. */
   private readonly handed = new Map<number, { lane: ChildProcess; socket: Socket }>()
@@ -144,7 +144,9 @@ export class Lanes {
     this.port = port
     const number = Math.min(MOST_LANES, availableParallelism())
     this.started = Promise.all(Array.from({ length: number }, () => this.addLane()))
-    this.started.catch(error => console.error('The lanes for transfers could not be started:', error))
+    this.started.catch(error => {
+      if (!this.isEnding) console.error('The lanes for transfers could not be started:', error)
+    })
   }
 
   private async addLane(): Promise<void> {
@@ -153,7 +155,9 @@ export class Lanes {
     const lane = fork(new URL('./lane-process.ts', import.meta.url), options)
     const id = lane.pid
     lane.on('error', error => console.error('A lane failed:', error))
-    lane.on('exit', () => {
+    lane.on('exit', (_, signal) => {
+      // Ctrl+C in a terminal ends the transfer processes and the main process at the same time.
+      if (signal === 'SIGINT') this.isEnding = true
       this.lanes = this.lanes.filter(other => other !== lane)
       for (const [connection, one] of this.handed) if (one.lane === lane) this.letGo(connection)
       for (const [key, body] of this.bodies) {
@@ -170,7 +174,7 @@ export class Lanes {
       forms: this.forms,
       browserPort: Number(new URL(this.cloud.addresses.browser).port),
     }
-    lane.send(setup)
+    lane.send(setup, () => {}) // if the transfer process has already ended, its "exit" event follows
     await new Promise((ready, fail) => {
       lane.once('message', ready)
       lane.once('exit', code => fail(new Error(`a lane ended with ${code}`)))
@@ -188,7 +192,7 @@ export class Lanes {
    */
   private replaceSoon(): void {
     const replace = () => {
-      if (this.isClosed) return
+      if (this.isEnding) return
       const added = this.addLane().catch(error => {
         console.error('A lane for transfers could not be replaced yet:', error)
         this.replaceSoon()
@@ -252,7 +256,7 @@ export class Lanes {
   }
 
   private async close(): Promise<void> {
-    this.isClosed = true
+    this.isEnding = true
     await this.opening
     await this.started?.catch(() => {})
     this.server.close()
