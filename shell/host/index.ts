@@ -88,7 +88,9 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
         events.emit('browser-restarted')
       },
       gaveUp(reason) {
-        log('error', `Chromium could not be restarted, so the client closes: ${reason}`)
+        const text = `Chromium could not be restarted, so the client closes: ${(reason as Error).message}`
+        log('error', text)
+        events.emit('browser-lost', text)
         void close()
       },
     },
