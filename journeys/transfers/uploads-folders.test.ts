@@ -195,6 +195,25 @@ describe('uploads of files and folders', () => {
     expect(errorInfo?.tips).toBe('本地文件夹被移除')
     expect(client.events.filter(({ name }) => name === 'error')).toHaveLength(1)
   })
+
+  it('a paused upload does not continue with a private file or folder to which a link leads meanwhile', async () => {
+    for (const path of ['.ssh/own', 'album/own', 'own']) await plant(path, 'same size')
+    await fault('*', { held: true }, 0)
+    const chosen = ['album', 'own'].map(name => join(folder, name))
+    const tasks = await upload(...chosen)
+    await client.transfers.call('pause', { kind: 'upload' })
+    for (const path of chosen) await rm(path, { recursive: true })
+    await symlink(join(folder, '.ssh'), chosen[0]!)
+    await symlink(join(folder, '.ssh/own'), chosen[1]!)
+    await cloud.steer.send('DELETE', '/faults')
+    await client.transfers.call('resume', { kind: 'upload' })
+    const ended = await Promise.all(tasks.map(({ id }) => client.reaches(id, ETaskStatus.ERROR)))
+    expect(ended.map(({ errorInfo }) => errorInfo?.tips)).toEqual([
+      '本地文件夹被移除',
+      '链接指向文件夹外，未上传',
+    ])
+    expect(names()).toEqual([])
+  })
 })
 
 it('reports every file of a folder as finished before the folder itself', async () => {

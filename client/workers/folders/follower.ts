@@ -376,7 +376,7 @@ export class Follower {
     try {
       state = statSync(full, { throwIfNoEntry: false })
       isLink = lstatSync(full, { throwIfNoEntry: false })?.isSymbolicLink() === true
-      isOutside = state !== undefined && isLink && leadsOut(this.root, full)
+      isOutside = state !== undefined && isLink && leadsOut({ path: this.root }, full)
     } catch (error) {
       if (filter.takesFile(name)) this.fail(path, error)
       return true

@@ -149,7 +149,7 @@ export class FileWork implements BackupOwner {
       name: basename(key),
       path: join(path, key),
       relativePath: key,
-      within: path,
+      within: { path },
     }
     const record = { ...source, ...about, logParams, status: ETaskStatus.NEW, createTime: 0 }
     // The service recognises the earlier upload by these values.
@@ -271,7 +271,7 @@ export class FileWork implements BackupOwner {
     const { key } = file
     const { path } = this.folder
     try {
-      const state = await this.host.context.bytes.lookAt(join(path, key), undefined, path)
+      const state = await this.host.context.bytes.lookAt(join(path, key), undefined, { path })
       const { size, mtimeMs, ctimeMs, birthtimeMs, ino } = state
       this.ledger.restless.add({ key, size, mtimeMs, ctimeMs, birthtimeMs, ino })
     } catch {

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import { LEADS_OUT } from '../../leads-out.ts'
 import { AttemptScope } from './attempt.ts'
 import { HashCache } from './hash-cache.ts'
 import type { HashOrders } from './orders.ts'
@@ -32,6 +33,10 @@ it('stores only some of the hashes if a file has very many parts, and computes t
   const checkpoint = first.serialize()
   expect(checkpoint.hashMap.length).toBeLessThan(parts / 2)
   expect(checkpoint.hashMap.at(-1)).toMatchObject({ partNum: parts })
+
+  const within = { path: join(folder, 'chosen'), realPath: join(folder, 'chosen') }
+  const outside = new HashCache(threads, new AttemptScope(), { ...file, within }, partSize)
+  await expect(outside.getHashInfo()).rejects.toMatchObject({ originErr: { code: LEADS_OUT } })
 
   const second = new HashCache(threads, new AttemptScope(), file, partSize, checkpoint)
   for (const part of [2, 1500, 1501, 1000, parts]) {

@@ -174,7 +174,8 @@ export class HashCache {
   ): Promise<string> {
     const { file, partSize } = this
     const from = (partNumber - 1) * partSize
-    const order = { path: file.path, fileSize: file.size, partSize, from, state, end }
+    const { path, within, size: fileSize } = file
+    const order = { path, within, fileSize, partSize, from, state, end }
     return this.scope.run(this.threads[algorithm], 'hash', order, {
       onEvent: ({ offset, state }) => onState(offset / partSize + 1, state),
     })

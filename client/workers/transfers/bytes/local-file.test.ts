@@ -5,24 +5,32 @@ import { expect, it, onTestFinished } from 'vitest'
 import { LEADS_OUT } from '../../leads-out.ts'
 import { openByteThreads } from './index.ts'
 
-it('uploads no private file if a link to it replaces a file that was already listed', async () => {
+it('uploads no private file if a link replaces a listed file or the whole folder', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'exchanged-'))
   const threads = openByteThreads({ network: { network: {}, cookies: [] } })
   onTestFinished(async () => {
     await threads.close()
     rmSync(folder, { recursive: true })
   })
-  const secret = join(folder, 'secret.txt')
-  const path = join(folder, 'shared/photo.txt')
-  mkdirSync(join(folder, 'shared'))
-  writeFileSync(secret, 'secret')
-  symlinkSync(secret, path)
-  const { size, mtimeMs } = statSync(secret)
-  const hashWithin = async (within: string) => {
-    const file = { path, name: 'photo.txt', size, mtimeMs, within }
-    return threads.hashFile(file, new AbortController().signal).outcome
+  const [home, album, whole] = ['home', 'album', 'whole'].map(name => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ]
+  mkdirSync(home)
+  mkdirSync(album)
+  writeFileSync(join(home, 'a.txt'), 'private')
+  symlinkSync(join(home, 'a.txt'), join(album, 'a.txt'))
+  symlinkSync(home, whole)
+  const { size, mtimeMs } = statSync(join(home, 'a.txt'))
+  const hash = async (path: string, realPath?: string) => {
+    const file = { path: join(path, 'a.txt'), name: 'a.txt', size, mtimeMs, within: { path, realPath } }
+    const [error] = await threads.hashFile(file, new AbortController().signal).outcome
+    return error?.originErr.code
   }
-  expect(await hashWithin(join(folder, 'shared'))).toMatchObject([{ originErr: { code: LEADS_OUT } }])
-  // A link to another file of the same folder is uploaded like a file.
-  expect(await hashWithin(folder)).toMatchObject([null, { sha1: expect.any(String) }])
+  expect(await hash(album, album)).toBe(LEADS_OUT)
+  expect(await hash(whole, whole)).toBe(LEADS_OUT)
+  // The user has chosen a link.
+  expect(await hash(whole, home)).toBeUndefined()
+  expect(await hash(whole)).toBeUndefined()
 })

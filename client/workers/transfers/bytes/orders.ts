@@ -1,4 +1,5 @@
 import type { HttpPortRequest, HttpPortResponse } from '#shared/request/index.ts'
+import type { UploadSource } from '../../leads-out.ts'
 import type { ChosenFolder } from './chosen-folder.ts'
 import type { FileHashes, FileIdentity, FileLook, FolderEntry, LocalFile, RequestType } from './types.ts'
 
@@ -57,10 +58,10 @@ export interface ByteOrders {
    * Returns the size and the times of a file or folder. If a symbolic link in `path` leads out of the folder `within`,
    * fails with `LEADS_OUT` in `originErr.code`.
    */
-  lookAt: { args: { path: string; within: string | undefined }; event: never; result: FileLook }
+  lookAt: { args: { path: string; within: UploadSource | undefined }; event: never; result: FileLook }
   readShotTime: { args: { path: string }; event: never; result: number | undefined }
   /** Lists the entries of a folder. Each event contains the next few entries. */
-  readFolder: { args: { path: string; within: string }; event: FolderEntry[]; result: null }
+  readFolder: { args: { path: string; within: UploadSource }; event: FolderEntry[]; result: null }
 }
 
 export interface HashOrders {
@@ -150,8 +151,7 @@ export interface SendFormOrder {
   readonly requestType: RequestType
 }
 
-interface HashOrder {
-  readonly path: string
+interface HashOrder extends Pick<LocalFile, 'path' | 'within'> {
   readonly partSize: number
   readonly from: number
   /**

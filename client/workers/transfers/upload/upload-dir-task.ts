@@ -5,6 +5,7 @@ import { normalizePath } from '#shared/paths.ts'
 import { SafeFiles } from '#shared/safe-files.ts'
 import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import { fileOperations } from '#shell/threads'
+import { LEADS_OUT, type UploadSource } from '../../leads-out.ts'
 import { newTaskId, type TaskSource } from '../base-task.ts'
 import { DirTask } from '../dir-task.ts'
 import { codeOf, type FileTask, type TaskContext } from '../file-task.ts'
@@ -23,6 +24,8 @@ const files = new SafeFiles(fileOperations)
 /** A local folder with everything in it. */
 export class UploadDirTask extends DirTask {
   readonly dirFid: string
+  /** The folder's path without symbolic links, at the time when the user chose it. */
+  private readonly realPath: string | undefined
   /** Folders that are still to be listed. Undefined before the listing has begun, empty when it is complete. */
   leaveDirs: readonly string[] | undefined
   /**
@@ -38,6 +41,7 @@ export class UploadDirTask extends DirTask {
     super(record, context, 'upload')
     this.taskType = ETaskType.UPLOAD
     this.dirFid = record['dirFid'] || '0'
+    this.realPath = record['realPath']
     this.leaveDirs = record['leaveDirs']
     this.ignoredNum = record['ignoredNum'] || 0
     this.ignoredNames = record['ignoredNames'] ?? []
@@ -47,8 +51,12 @@ export class UploadDirTask extends DirTask {
     this.on('error', () => void this.initFid())
   }
 
+  private get source(): UploadSource {
+    return { path: this.path, realPath: this.realPath }
+  }
+
   protected createTask(record: TaskSource): FileTask {
-    const given = { ...record, logParams: this.logParams, within: this.path }
+    const given = { ...record, logParams: this.logParams, within: this.source }
     return record['nodeType'] === ETaskNodeType.FOLDER
       ? new FolderCreateTask(given, this.context)
       : new UploadFileTask(given, this.context)
@@ -71,12 +79,12 @@ export class UploadDirTask extends DirTask {
   protected override async findCommonCause(error: BizError): Promise<BizError | undefined> {
     const code = codeOf(error)
     if (code === DRIVE_FOLDER_GONE || code === DISK_SILENT) return error
-    return code === 'ENOENT' ? this.findLocalFolder() : undefined
+    return code === 'ENOENT' || code === LEADS_OUT ? this.findLocalFolder() : undefined
   }
 
   private async findLocalFolder(): Promise<BizError | undefined> {
     try {
-      await this.context.bytes.lookAt(this.path + sep)
+      await this.context.bytes.lookAt(this.path + sep, undefined, this.source)
       return undefined
     } catch (error) {
       if (codeOf(error as BizError) === DISK_SILENT) {
@@ -90,7 +98,8 @@ export class UploadDirTask extends DirTask {
   }
 
   protected async list(signal: AbortSignal): Promise<void> {
-    const walk = { disk: this.context.bytes, minAmount: BATCH, leaveDirs: this.leaveDirs, signal }
+    const { realPath, leaveDirs } = this
+    const walk = { disk: this.context.bytes, realPath, minAmount: BATCH, leaveDirs, signal }
     const { unreadable } = await walkUploadDir(this.path, walk, async batch => {
       const { nodes, ignored, links, leaveDirs } = batch
       this.leaveDirs = leaveDirs
@@ -150,7 +159,8 @@ export class UploadDirTask extends DirTask {
   }
 
   override serialize(): StoredTask {
-    const { dirFid, leaveDirs, ignoredNum, ignoredNames, linkNum, linkNames } = this
-    return { ...super.serialize(), dirFid, leaveDirs, ignoredNum, ignoredNames, linkNum, linkNames }
+    const { dirFid, realPath, leaveDirs, ignoredNum, ignoredNames, linkNum, linkNames } = this
+    const links = { linkNum, linkNames }
+    return { ...super.serialize(), dirFid, realPath, leaveDirs, ignoredNum, ignoredNames, ...links }
   }
 }

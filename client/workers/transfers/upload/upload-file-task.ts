@@ -3,6 +3,7 @@ import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#sh
 import { envConfig } from '#shared/env-config.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type ResultPair, retryNTimes, serviceNow, Write } from '#shared/request/index.ts'
+import type { UploadSource } from '../../leads-out.ts'
 import type { TaskSource } from '../base-task.ts'
 import { isSameFile, noFile, wasTouched } from '../bytes/local-file.ts'
 import { fileChanged } from '../bytes/transfer-errors.ts'
@@ -67,7 +68,7 @@ export class UploadFileTask extends FileTask {
    * The folder that the user has chosen. If a symbolic link in this folder leads to a file outside, that file is not
    * sent.
    */
-  private readonly within: string | undefined
+  private readonly within: UploadSource | undefined
   hashCheckpoint: HashCheckpoint | undefined
   shotAt: number | undefined
   birthtimeMs: number
@@ -551,12 +552,14 @@ export class UploadFileTask extends FileTask {
   override serialize(): StoredTask {
     const { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs } = this
     const own = { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs }
-    const { stage, write, askedHashes, originFid } = this
+    const { stage, write, askedHashes, originFid, pid, within } = this
     return {
       ...super.serialize(),
       ...own,
       ...(stage === 'asked' && { interrupted: write?.id ?? true, askedHashes }),
       ...(originFid && { originFid }),
+      // Files of a folder get it from the folder's task.
+      ...(!pid && { within }),
     }
   }
 }

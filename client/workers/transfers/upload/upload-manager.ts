@@ -35,9 +35,10 @@ export class UploadManager extends BaseManager {
     const tasks = paths.map((path, index) => {
       const state = states[index]
       const base = { name: basename(path), path, dirFid, logParams: { source, win_source: winSource } }
-      if (state?.isFolder) return new UploadDirTask(base, this.context)
-      const { size, mtimeMs, ctimeMs, birthtimeMs } = state ?? {}
-      return new UploadFileTask({ ...base, size, mtimeMs, ctimeMs, birthtimeMs }, this.context)
+      const { realPath, size, mtimeMs, ctimeMs, birthtimeMs } = state ?? {}
+      if (state?.isFolder) return new UploadDirTask({ ...base, realPath }, this.context)
+      const within = { path, realPath }
+      return new UploadFileTask({ ...base, within, size, mtimeMs, ctimeMs, birthtimeMs }, this.context)
     })
     await this.addTasks(tasks)
     return tasks.map(task => task.toRecord())

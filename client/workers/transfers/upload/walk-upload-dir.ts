@@ -4,7 +4,7 @@ import type { BizError } from '#shared/errors/biz-error.ts'
 import { normalizePath } from '#shared/paths.ts'
 import { IGNORE_DIR_REGS, IGNORE_FILE_REGS, matchesAny } from '#shared/transfers/ignore-lists.ts'
 import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
-import { LEADS_OUT } from '../../leads-out.ts'
+import { LEADS_OUT, type UploadSource } from '../../leads-out.ts'
 import type { ByteThreads, FileLook } from '../bytes/types.ts'
 import { codeOf } from '../file-task.ts'
 import { takeFreeName } from '../free-name.ts'
@@ -40,6 +40,8 @@ interface WalkBatch {
 
 interface WalkOptions {
   readonly disk: Disk
+  /** The walked folder's path without symbolic links. */
+  readonly realPath?: string | undefined
   /**
    * The caller usually gets at least this many entries at a time. On a slow disk there are fewer, so that the first
    * uploads can begin.
@@ -65,7 +67,7 @@ const MOST_LETTERS = 250
  */
 export async function walkUploadDir(
   root: string,
-  { disk, minAmount, leaveDirs = [''], signal }: WalkOptions,
+  { disk, realPath, minAmount, leaveDirs = [''], signal }: WalkOptions,
   update: (batch: WalkBatch) => Promise<void>,
 ): Promise<{ readonly unreadable: readonly { readonly dir: string; readonly error: BizError }[] }> {
   const unreadable: { dir: string; error: BizError }[] = []
@@ -77,28 +79,32 @@ export async function walkUploadDir(
   let wanted = Math.min(FIRST_AMOUNT, minAmount)
   let due = performance.now() + LONGEST_WAIT_MS
   const known = new Map<string, string>()
+  const within = { path: root, realPath }
   const rest = () => [...unreadable.map(({ dir }) => dir), ...queue.slice(next)]
   while (next < queue.length) {
     const dir = queue[next++]!
     try {
-      const found = await readFolder(root, dir, { disk, known, signal })
+      const found = await readFolder(root, dir, { disk, within, known, signal })
       for (const node of found.nodes) nodes.push(node)
       for (const folder of found.folders) queue.push(folder)
       for (const path of found.ignored) ignored.push(path)
       for (const path of found.links) links.push(path)
     } catch (error) {
       if (signal.aborted) return { unreadable: [] }
+      const code = codeOf(error as BizError)
+      const isOnlyThis =
+        dir !== '' && (code === LEADS_OUT || code === 'ENOENT') && (await isThere(within, disk))
       // After this folder was found, somebody may have replaced it by a symbolic link to a place outside of the chosen
       // folder. Such a link is reported to the user, and not followed.
-      if (codeOf(error as BizError) === LEADS_OUT) {
+      if (isOnlyThis && code === LEADS_OUT) {
         links.push(dir.split('\0', 1)[0]!)
         // The drive creates a folder together with its first file. A folder with nothing but a link has no file, so the
         // folder itself is uploaded.
         nodes.push(folderAbove(dir))
-      } else if (await isGone(root, error as BizError, disk)) nodes.push(missingNode(dir))
+      } else if (isOnlyThis) nodes.push(missingNode(dir))
       else unreadable.push({ dir, error: error as BizError })
       // The disk doesn't answer, so listing its other folders would only take time.
-      if (codeOf(error as BizError) === DISK_SILENT) break
+      if (code === DISK_SILENT) break
     }
     if (signal.aborted) return { unreadable: [] }
     if (nodes.length >= wanted || (nodes.length > 0 && performance.now() >= due)) {
@@ -127,6 +133,7 @@ interface FolderEntries {
 
 interface Walk {
   readonly disk: Disk
+  readonly within: UploadSource
   /**
    * The ids of folders on the disk, by path. They show whether a link leads back to a folder above it. Reading them
    * each time would take too long.
@@ -137,7 +144,7 @@ interface Walk {
 
 async function readFolder(root: string, entry: string, walk: Walk): Promise<FolderEntries> {
   const [dir = '', driveFolder = dir] = entry.split('\0')
-  const entries = await walk.disk.readFolder(join(root, dir), walk.signal, root)
+  const entries = await walk.disk.readFolder(join(root, dir), walk.signal, walk.within)
   const nodes: WalkNode[] = []
   const folders: string[] = []
   const ignored: string[] = []
@@ -164,12 +171,11 @@ async function readFolder(root: string, entry: string, walk: Walk): Promise<Fold
 }
 
 /**
- * Whether only this entry is missing. If the whole folder is missing, its disk was probably pulled out, and the files
- * may come back.
+ * Whether the chosen folder itself is still there. If not, its disk was probably pulled out, and the files may come
+ * back.
  */
-async function isGone(root: string, error: BizError, disk: Disk): Promise<boolean> {
-  if (error.originErr?.code !== 'ENOENT') return false
-  return disk.lookAt(root + sep).then(
+async function isThere(folder: UploadSource, disk: Disk): Promise<boolean> {
+  return disk.lookAt(folder.path + sep, undefined, folder).then(
     () => true,
     () => false,
   )
