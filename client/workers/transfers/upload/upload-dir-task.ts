@@ -1,4 +1,4 @@
-import { basename, join, sep } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { normalizePath } from '#shared/paths.ts'
@@ -82,6 +82,24 @@ export class UploadDirTask extends DirTask {
     return code === 'ENOENT' || code === LEADS_OUT ? this.findLocalFolder() : undefined
   }
 
+  /**
+   * A file that has become a link out of the folder is left out, like the links that were found before. The drive
+   * creates a folder together with its first file, so the folder is uploaded instead of the file.
+   */
+  protected override handleFailure(error: BizError, file: StoredTask & TaskSource): void {
+    if (codeOf(error) !== LEADS_OUT) return
+    const path = dirname(file['path'])
+    const relativePath = dirname(file['relativePath'])
+    const nodeType = ETaskNodeType.FOLDER
+    const folder = { ...file, name: basename(path), path, relativePath, nodeType, size: 0 }
+    if (this.replaceFailed(folder)) this.leaveOut([relative(this.path, file['path'])])
+  }
+
+  private leaveOut(links: readonly string[]): void {
+    this.linkNum += links.length
+    this.linkNames = [...this.linkNames, ...links.slice(0, MOST_NAMED)].slice(0, MOST_NAMED)
+  }
+
   private async findLocalFolder(): Promise<BizError | undefined> {
     try {
       await this.context.bytes.lookAt(this.path + sep, undefined, this.source)
@@ -105,8 +123,7 @@ export class UploadDirTask extends DirTask {
       this.leaveDirs = leaveDirs
       this.ignoredNum += ignored.length
       this.ignoredNames = [...this.ignoredNames, ...ignored.slice(0, MOST_NAMED)].slice(0, MOST_NAMED)
-      this.linkNum += links.length
-      this.linkNames = [...this.linkNames, ...links.slice(0, MOST_NAMED)].slice(0, MOST_NAMED)
+      this.leaveOut(links)
       await this.addChildren(nodes.map(node => this.toChild(node)))
     })
     const [first] = unreadable
