@@ -1,3 +1,4 @@
+import type { TaskbarProgress } from '#shared/bridge-records.ts'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../../../foundation/bridge.ts'
@@ -36,13 +37,15 @@ export function followTaskbarProgress(): void {
     const { taskProgress } = isHidden ? summariseTasks(state) : {}
     const tasks = [...state.uploadTask.tasks, ...state.downloadTask.tasks]
     const hasFailed = tasks.some(({ status }) => status === ETaskStatus.ERROR)
-    const bar = taskProgress ? { progress: Math.round(taskProgress * 10) / 1000, hasFailed } : null
+    const bar: TaskbarProgress = taskProgress
+      ? { progress: Math.round(taskProgress * 10) / 1000, option: { mode: hasFailed ? 'error' : 'normal' } }
+      : { progress: -1 }
     const text = JSON.stringify(bar)
     if (text === lastSent) return
     lastSent = text
     bridge.biz.setMainProgress(bar)
     const source = hasFailed ? 'failed' : 'speed'
-    if (!bar || reported.has(source)) return
+    if (!taskProgress || reported.has(source)) return
     reported.add(source)
     appQuenta.exposure('icon_speed', { c: 'function', d: 'transfer', source })
   }
