@@ -56,20 +56,41 @@ it('requests its first page again until the page loads', async () => {
   expect(asked).toHaveLength(2)
 })
 
-it('closes, and says why, if the browser refuses its first page again and again', async () => {
+// If the browser no longer knows the kind of address that our pages have, it answers ERR_ABORTED.
+it.each(['ERR_INVALID_WEB_BUNDLE', 'ERR_ABORTED'])(
+  'closes, and says why, if the browser refuses its first page twice with %s',
+  async reason => {
+    vi.useFakeTimers()
+    const { browser, session } = emptyBrowser()
+    const refusals = ['ERR_FAILED', reason, reason]
+    vi.spyOn(session, 'send').mockImplementation(async method =>
+      method === 'Page.navigate' ? { errorText: `net::${refusals.shift()}` } : {},
+    )
+    const window = new PageWindow(1, { x: 0, y: 0 }, { ...partsWith(browser), closed() {} })
+    const loaded = expect(window.load('settings.html')).rejects.toThrow(reason)
+    await vi.advanceTimersByTimeAsync(16_000)
+    expect(window.isDestroyed()).toBe(false)
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(window.isDestroyed()).toBe(true)
+    await loaded
+  },
+)
+
+it('stays open if a busy browser answers each request for its page only when the next one arrives', async () => {
   vi.useFakeTimers()
   const { browser, session } = emptyBrowser()
-  const refusals = ['ERR_ABORTED', 'ERR_INVALID_WEB_BUNDLE', 'ERR_INVALID_WEB_BUNDLE']
-  vi.spyOn(session, 'send').mockImplementation(async method =>
-    method === 'Page.navigate' ? { errorText: `net::${refusals.shift()}` } : {},
-  )
-  const window = new PageWindow(1, { x: 0, y: 0 }, { ...partsWith(browser), closed() {} })
-  const loaded = expect(window.load('settings.html')).rejects.toThrow('ERR_INVALID_WEB_BUNDLE')
-  await vi.advanceTimersByTimeAsync(16_000)
+  let answer = (_: object) => {}
+  vi.spyOn(session, 'send').mockImplementation(async method => {
+    if (method !== 'Page.navigate') return {}
+    answer({ errorText: 'net::ERR_ABORTED' })
+    return new Promise(done => {
+      answer = done
+    })
+  })
+  const window = new PageWindow(1, { x: 0, y: 0 }, partsWith(browser))
+  await window.begin('settings.html')
+  await vi.advanceTimersByTimeAsync(200_000)
   expect(window.isDestroyed()).toBe(false)
-  await vi.advanceTimersByTimeAsync(20_000)
-  expect(window.isDestroyed()).toBe(true)
-  await loaded
 })
 
 it('is opened only once if the browser is just being restarted', async () => {
