@@ -202,8 +202,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
           this.ledger.beginScan()
         },
         unwatched: (code, reason) => scans.logUnwatched(code, reason),
-        scanned: (unreadable, links) => {
-          scans.logFinishOperate(unreadable.length)
+        scanned: (unreadable, links, cpuMs) => {
+          scans.logFinishOperate(unreadable.length, cpuMs)
           this.isScanned = true
           this.links = links
           this.ledger.endScan(unreadable)

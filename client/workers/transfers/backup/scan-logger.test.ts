@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { tracker } from '#shared/tracking/index.ts'
 import { ScanLogger } from './scan-logger.ts'
 
@@ -15,8 +15,22 @@ it.each([
   })
   scans.logPreOperate()
   if (watch !== 'complete') scans.logUnwatched('ENOSPC', 'no more watchers')
-  scans.logFinishOperate(0)
+  scans.logFinishOperate(0, 1)
   scans.logPreOperate()
-  scans.logFinishOperate(0)
+  scans.logFinishOperate(0, 1)
   expect(sent).toEqual(['pre_scan', 'pre_watch', ...end, 'pre_scan', 'finish_scan 1'])
+})
+
+it('reports the processor time of a long scan, but not of a short one', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const log = vi.spyOn(tracker, 'log').mockImplementation(() => {})
+  const scans = new ScanLogger('backup', 'specify', '/photos', () => {})
+  for (const seconds of [10, 1]) {
+    scans.logPreOperate()
+    vi.advanceTimersByTime(1000 * seconds)
+    scans.logFinishOperate(0, 500)
+  }
+  const reports = log.mock.calls.flatMap(([{ msg, wl_avgv8 }]) => (msg === 'scan:backup' ? [wl_avgv8] : []))
+  expect(reports).toEqual([5, undefined])
 })

@@ -28,11 +28,11 @@ it('keeps the list of files complete while their folder is scanned again', () =>
   const names = () => rows().map(({ name }) => name)
   events.scanning()
   find('a', 'b')
-  events.scanned([], [])
+  events.scanned([], [], 0)
   events.scanning()
   expect(names()).toEqual(['a', 'b'])
   find('b', 'c')
-  events.scanned([], [])
+  events.scanned([], [], 0)
   expect(names()).toEqual(['b', 'c'])
 })
 
@@ -49,7 +49,7 @@ it('lists folders without files, until they are removed', () => {
   expect(listed()).toEqual([['a', 1, 1]])
   const state = () => sniffers.list('desktop', { from: 0, count: 9 }, () => undefined).state
   events.gone(['a/x'])
-  events.scanned([], [])
+  events.scanned([], [], 0)
   expect(state()).toBe(EBackupDirState.NORMAL)
   events.gone(['a'])
   expect(state()).toBe(EBackupDirState.EMPTY)
