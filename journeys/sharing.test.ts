@@ -303,8 +303,16 @@ it('the user can close the dialog while a link is being created, and gets the li
   const { main } = owner
   await openFolder(main, makeFolder('慢慢来', ['等一下.txt']))
   await share(main, ['等一下.txt'])
-  await cloud.steer.post('/faults', { path: '/1/clouddrive/share', fault: { held: true } })
+  const path = '/1/clouddrive/share'
+  await cloud.steer.post('/faults', { path, fault: { status: 400, code: 41002 } })
   await main.locator('.copy-share-link-btn').click()
+  await says(main, '分享文件个数已超过限制')
+  await cloud.steer.post('/faults', { path, fault: { held: true } })
+  await main.locator('.copy-share-link-btn').click()
+  // This message replaces the one about the failure, and must then stay until the link is ready.
+  await says(main, '生成链接中...')
+  await new Promise(done => setTimeout(done, 500))
+  expect(await main.$('.kit-toast ::-p-text(生成链接中...)')).not.toBeNull()
   await until('the end of the settings', async () => {
     await main.keyboard.press('Escape')
     return !(await main.$('.create-fast-share-main'))
