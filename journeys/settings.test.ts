@@ -59,6 +59,15 @@ it('changed settings apply at once in every window, and remain after a restart',
     () => !document.querySelector<HTMLInputElement>('[aria-label="权限设置"] input')!.checked,
   )
 
+  // The first click hides the last row. The second click, on the same spot, must not change another option.
+  await page.$eval('.preference-content', content => content.scrollTo(0, content.scrollHeight))
+  const takeOver = await page.waitForSelector(`${row('接管设置')} label:last-child`)
+  const { x, y } = await takeOver!.clickablePoint()
+  await page.mouse.click(x, y)
+  await page.waitForSelector(row('接管类型'), { hidden: true })
+  await page.mouse.click(x, y)
+  await page.waitForSelector(row('接管类型'), { visible: true })
+
   await client.quit()
   const again = await startClient({ dataDir: cloud.dataDir })
   const next = await again.page('index.html')

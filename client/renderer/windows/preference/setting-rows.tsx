@@ -20,7 +20,12 @@ interface SettingRow {
   readonly label: string
   readonly Content?: ComponentType
   readonly options?: readonly Option[]
-  readonly isListed?: (preference: UserPreference) => boolean
+  readonly isListed?: () => boolean
+  /**
+   * If false, the row is invisible, but keeps its place. Otherwise a click that hides the row would make the page
+   * shorter, and a second click on the same spot would change another option.
+   */
+  readonly isShown?: (preference: UserPreference) => boolean
 }
 
 const permission = (
@@ -77,7 +82,8 @@ export const SETTING_ROWS: readonly SettingRow[] = [
   },
   {
     label: '接管类型',
-    isListed: preference => canTakeOver() && isTakingOver(preference),
+    isListed: canTakeOver,
+    isShown: isTakingOver,
     options: [
       {
         label: '磁力链(magnet)',

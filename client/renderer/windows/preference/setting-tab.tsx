@@ -1,3 +1,4 @@
+import { clsx } from 'clsx'
 import { useEffect } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { OptionItem } from './option-item.tsx'
@@ -7,9 +8,13 @@ import { store, updateUserPreference, useSelector } from './store.ts'
 export function SettingTab() {
   useEffect(() => appQuenta.exposure('sepup_unction_settings', { c: 'function', d: 'sepup' }), [])
   const preference = useSelector(state => state.preference)
-  const rows = SETTING_ROWS.filter(({ isListed }) => isListed?.(preference) ?? true)
-  return rows.map(({ label, Content, options }) => (
-    <section key={label} className="setting-row" aria-label={label}>
+  const rows = SETTING_ROWS.filter(({ isListed }) => isListed?.() ?? true)
+  return rows.map(({ label, Content, options, isShown }) => (
+    <section
+      key={label}
+      className={clsx('setting-row', isShown?.(preference) === false && 'is-hidden')}
+      aria-label={label}
+    >
       <h2>{label}</h2>
       <div className="setting-controls">
         {Content && <Content />}
