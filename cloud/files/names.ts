@@ -32,6 +32,25 @@ export function numberedName(name: string, number: number, isFolder: boolean): s
   return stem.slice(0, LONGEST_NAME - extension.length - mark.length).join('') + mark + extension
 }
 
+/**
+ * Returns `name`, or `withNumber` with the first number that gives a free name. The result then counts as taken.
+ *
+ * `taken` contains the last number that was tried for each name. Thousands of names may become equal when characters
+ * are replaced. If all numbers were tried for each of them, the service would answer nobody for minutes.
+ */
+export function takeFreeName(
+  taken: Map<string, number>,
+  name: string,
+  withNumber: (number: number) => string,
+): string {
+  let number = taken.get(name) ?? 0
+  let free = name
+  while (taken.has(free)) free = withNumber(++number)
+  taken.set(free, 0)
+  taken.set(name, number)
+  return free
+}
+
 /** Splits a path into its names: "/Photos/2024" gives "Photos" and "2024". */
 export function steps(path: string): string[] {
   return path.split('/').filter(name => name !== '')

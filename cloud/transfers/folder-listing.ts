@@ -2,7 +2,7 @@ import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { listField, textField } from '../core/fields.ts'
 import type { Files } from '../files/index.ts'
-import { numberedName } from '../files/names.ts'
+import { numberedName, takeFreeName } from '../files/names.ts'
 
 const KIND = 'download_list'
 
@@ -50,7 +50,7 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
     for (const [folder, children] of Map.groupBy(below, ({ pdir_fid }) => pdir_fid)) {
       const path = paths.get(folder)!
       const items: string[] = []
-      const taken = new Set(children.map(child => child.file_name))
+      const taken = new Map(children.map(child => [child.file_name, 0]))
       for (const { fid, file_name, file_type } of children) {
         if (file_type === 1) items.push(`${fid}-1`)
         else paths.set(fid, `${path}/${plain(file_name, taken)}`)
@@ -65,11 +65,8 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
  * Replaces each ";" in a folder's name by "_", since clients split the list at every ";". Adds a number if the new name
  * is taken.
  */
-function plain(name: string, taken = new Set<string>()): string {
+function plain(name: string, taken = new Map<string, number>()): string {
   if (!name.includes(';')) return name
   const clean = name.replaceAll(';', '_')
-  let free = clean
-  for (let number = 1; taken.has(free); number++) free = numberedName(clean, number, true)
-  taken.add(free)
-  return free
+  return takeFreeName(taken, clean, number => numberedName(clean, number, true))
 }
