@@ -354,6 +354,13 @@ describe('the download of a whole share', () => {
     ])
     await archive.close()
   })
+
+  it('a share is refused if it got thousands of nested folders after it was made, since their paths fill the memory', async () => {
+    const { pwd_id } = await share([cloud.files.tree.createFolder(owner.uid, '0', 'deep').fid])
+    cloud.files.tree.ensureFolder(owner.uid, '0', `deep${`/${'long'.repeat(60)}`.repeat(1000)}`)
+    const { body } = await owner.post('/1/clouddrive/transfer/download', { pwd_id })
+    expect(body.code).toBe(41025)
+  })
 })
 
 it('a browser shows a share as a web page, where visitors can complain about it', async () => {
