@@ -51,6 +51,16 @@ export function takeFreeName(
   return free
 }
 
+/** How many characters all paths of a list may have together. */
+const MOST_PATH_LETTERS = 64 * 1024 * 1024
+
+/** Refuses a list of paths that would fill the memory. Thousands of nested folders have such paths. */
+export function checkPaths(paths: Iterable<string>): void {
+  let letters = 0
+  for (const path of paths) letters += path.length
+  if (letters > MOST_PATH_LETTERS) throw new Refusal(41025, 'too many levels')
+}
+
 /** Splits a path into its names: "/Photos/2024" gives "Photos" and "2024". */
 export function steps(path: string): string[] {
   return path.split('/').filter(name => name !== '')

@@ -5,18 +5,13 @@ import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { textField } from '../core/fields.ts'
 import type { Content, FileRow, Files } from '../files/index.ts'
-import { numberedName, takeFreeName } from '../files/names.ts'
+import { checkPaths, numberedName, takeFreeName } from '../files/names.ts'
 import type { Transfers } from '../transfers/index.ts'
 import { isForbidden, type Share, type Shares } from './shares.ts'
 
 /** A share with more files than this is downloaded as one archive. */
 const MOST_SINGLE = 50
 const GAP_MS = 500
-/**
- * How many characters all paths of a share may have together. A share may get thousands of nested folders after it was
- * made, and their paths would fill the memory.
- */
-const MOST_LETTERS = 32 * 1024 * 1024
 /** How long an archive is kept. Its download links must end earlier. */
 const KEPT_MS = 24 * 3_600_000
 
@@ -168,8 +163,7 @@ function contentsOf(files: Files, shares: Shares, share: Share): Item[] {
       .filter(row => !isForbidden(row))
       .map(row => ({ path: row.dir === '' ? row.file_name : `${row.dir}/${row.file_name}`, row })),
   )
-  const letters = items.reduce((sum, { path }) => sum + path.length, 0)
-  if (letters > MOST_LETTERS) throw new Refusal(41025, 'too many levels')
+  checkPaths(items.map(({ path }) => path))
   return items
 }
 

@@ -2,7 +2,7 @@ import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { listField, textField } from '../core/fields.ts'
 import type { Files } from '../files/index.ts'
-import { numberedName, takeFreeName } from '../files/names.ts'
+import { checkPaths, numberedName, takeFreeName } from '../files/names.ts'
 
 const KIND = 'download_list'
 
@@ -57,6 +57,7 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
       }
       if (items.length > 0) records.push(`${path}:${items}`)
     }
+    checkPaths(paths.values())
     return records
   }
 }

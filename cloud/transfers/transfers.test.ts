@@ -425,6 +425,9 @@ describe('downloads from the drive', () => {
     }
     expect(await list('/all;of:it')).toEqual([2, true, `all_of:it:${top}-1;all_of:it/2024:${below}-1`])
     expect(await list('/nothing')).toEqual([2, false, ''])
+
+    tree.ensureFolder(uid, '0', `nothing${`/${'long'.repeat(60)}`.repeat(1000)}`)
+    expect(await list('/nothing')).toEqual([2, false, expect.objectContaining({ code: 41025 })])
   })
 })
 
