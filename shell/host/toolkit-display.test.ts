@@ -1,11 +1,13 @@
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import fs, { chmodSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { connect, createServer, type Socket } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { openToolkitDisplay } from './toolkit-display.ts'
+import { Display } from './x11-display.ts'
 
 const NUMBER = 2_000_000 + process.pid
 const SOCKETS = '/tmp/.X11-unix'
@@ -125,6 +127,28 @@ it('lets no other user connect to the socket for GTK, not even in its first mome
   expect(modes.get(`X${own}`)! & 0o777).toBe(0o700)
   expect(process.umask()).toBe(0)
   close()
+})
+
+it('trusts no socket file if another user owns the folder, and still reaches the display', async () => {
+  vi.stubEnv('DISPLAY', `:${NUMBER}`)
+  const stat = vi.spyOn(fs, 'statSync').mockReturnValue({ uid: 12345 } as fs.Stats & fs.BigIntStats)
+  syncBuiltinESMExports()
+  const display = createServer(program => program.once('data', () => program.write(ACCEPTED)))
+  display.listen(`\0${SOCKETS}/X${NUMBER}`)
+  const stranger = createServer(program => void strangers.push(program)).listen(`${SOCKETS}/X${NUMBER}`)
+  const strangers: Socket[] = []
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    stat.mockRestore()
+    syncBuiltinESMExports()
+    display.close()
+    stranger.close()
+  })
+  await Promise.all([once(display, 'listening'), once(stranger, 'listening')])
+  const program = await Display.open()
+  program.close()
+  expect((await openToolkitDisplay()).arguments).toEqual([])
+  expect(strangers).toEqual([])
 })
 
 it('adds no arguments for the browser if the X server refuses connections', async () => {

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { BoundSocket, createServer, type Socket } from 'node:net'
-import { connectToDisplay, Display, greetingFor } from './x11-display.ts'
+import { connectToDisplay, Display, greetingFor, isSocketFolderSafe } from './x11-display.ts'
 
 const SOCKETS = '/tmp/.X11-unix/X'
 /** The name of the desktop's setting for the buttons in title bars. */
@@ -39,6 +39,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
   const nothing = { arguments: [], close }
   if (!number) return nothing // the display is on another machine
   try {
+    // Whoever takes the place of our socket could make GTK load harmful code.
+    if (!isSocketFolderSafe()) return nothing
     // GTK tries the abstract socket of this name before the socket file. Another user could create the abstract socket,
     // and make GTK load harmful code. So the client reserves it.
     const name = { path: `\0${SOCKETS}${ownNumber}` }
