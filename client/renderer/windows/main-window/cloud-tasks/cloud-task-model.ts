@@ -171,7 +171,9 @@ export const cloudTaskModel = defineModel({
       const started = session
       const number = ++asked[tab]
       const size = state()[tab].page * PAGE_SIZE
-      const isLate = () => started !== session || number !== asked[tab]
+      // A newer request replaces this one. But the first list is needed even then: without it, nobody could say which
+      // tasks have ended since the start.
+      const isLate = () => started !== session || (number !== asked[tab] && state()[tab].inited)
       try {
         const { data, metadata } = await listCloudTasks(ECloudTaskListStatus[tab], size)
         if (isLate()) return

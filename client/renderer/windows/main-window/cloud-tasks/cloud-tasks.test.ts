@@ -18,6 +18,8 @@ let refused: readonly string[]
 let notices: { type: string; content?: string; holderMap?: object }[]
 let toasts: string[]
 let asked: string[]
+/** Lists are answered after this. */
+let delay: Promise<void> | undefined
 
 vi.mock(import('../notices/show-desktop-notification.ts'), () => ({
   showDesktopNotification: (notice: any) => void notices.push(notice),
@@ -44,6 +46,7 @@ beforeEach(() => {
   notices = []
   toasts = []
   asked = []
+  delay = undefined
   bindToast({ success: text => void toasts.push(text), error: text => void toasts.push(text) })
   configureRequests({
     platform: 'linux',
@@ -63,7 +66,11 @@ beforeEach(() => {
           const count = [0, 1, 2, 3].map(key => tasks.filter(({ status }) => status === key).length)
           return answer({ count: { ...count } })
         }
-        if (name === 'task/current/list') return answer({ list: listed.slice(0, Number(query.get('_size'))) })
+        if (name === 'task/current/list') {
+          const list = listed.slice(0, Number(query.get('_size')))
+          await delay
+          return answer({ list })
+        }
         if (name === 'task/delete/all') tasks = tasks.filter(task => !listed.includes(task))
         if (name === 'task/status') {
           const { task_ids, op_type } = JSON.parse(String(body))
@@ -120,6 +127,19 @@ it('asks for progress while tasks are running, and shows one notice for each tas
   asked = []
   await vi.advanceTimersByTimeAsync(60_000)
   expect([asked, notices.length]).toEqual([[], 2])
+})
+
+it('shows a notice for a link that was saved before the service had answered for the first time', async () => {
+  tasks = [task('x', 2)]
+  const slow = Promise.withResolvers<void>()
+  delay = slow.promise
+  await store.dispatch.cloudTask.restore()
+  await vi.advanceTimersByTimeAsync(0)
+  tasks = [task('a', 2), ...tasks]
+  const reloaded = store.dispatch.cloudTask.reload()
+  slow.resolve()
+  await reloaded
+  expect([ids('complete'), notices]).toMatchObject(['ax', [{ content: 'a.mp4' }]])
 })
 
 it.each(['task/count', 'task/current/list'])(
