@@ -565,6 +565,18 @@ describe.runIf(process.getuid?.() === 0)('downloading to a folder that other use
     expect(await task.start().outcome).toMatchObject([null, { path: join(folder, 'album', 'film.mp4') }])
     expect(readdirSync(elsewhere)).toEqual(['film.mp4'])
   })
+
+  it("saves no file if the user's own link leads to a link of another user", async () => {
+    serve(SMALL)
+    layLink(stranger)
+    renameSync(join(folder, 'album'), join(root, 'shared'))
+    symlinkSync('../shared', join(folder, 'album'))
+    expect(await task.start().outcome).toMatchObject([{ originErr: { code: 'ELOOP' } }])
+    rmSync(join(root, 'shared'))
+    mkdirSync(join(root, 'shared'))
+    expect(await task.start().outcome).toMatchObject([null, { path: join(folder, 'album', 'film.mp4') }])
+    expect(readdirSync(join(root, 'shared'))).toEqual(['film.mp4'])
+  })
 })
 
 it('saves files only in the chosen folder, even on a disk that changes inode numbers', async test => {
