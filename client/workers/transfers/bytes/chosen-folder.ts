@@ -13,7 +13,7 @@ import {
   type Stats,
   statSync,
 } from 'node:fs'
-import { realpath, stat, statfs } from 'node:fs/promises'
+import { open, realpath, stat, statfs } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
@@ -45,20 +45,41 @@ export interface ChosenFolder extends FileIdentity {
   readonly realPath?: string
 }
 
+/** Where the chosen folder was when the user chose it. Both are undefined for downloads of an older client. */
+export interface ChosenPlace {
+  readonly mountPoint?: string | undefined
+  /** The folder's path without symbolic links. */
+  readonly realPath?: string | undefined
+}
+
 /**
- * Finds the folder that the user chose for downloads. Throws if the folder is missing, or if its disk is no longer
- * mounted at `mountPoint`.
+ * Finds the folder that the user chose for downloads. Throws if the folder is missing, if its disk is no longer mounted
+ * at the same place, or if a link has replaced the folder.
  */
 export async function findChosenFolder(
   bytes: ByteThreads,
   path: string,
-  mountPoint?: string,
+  place: ChosenPlace = {},
 ): Promise<ChosenFolder> {
   await awaitDisk(bytes, path)
-  const { dev, ino } = await stat(path, { bigint: true }).catch(() => Promise.reject(folderGone(path)))
-  if (mountPoint && (await findMountPoint(path)) !== mountPoint) throw folderGone(path)
-  const isStable = STABLE_INODE_DISKS.includes((await statfs(path)).type)
-  return { path, dev: String(dev), ino: String(ino), ...(!isStable && { realPath: await realpath(path) }) }
+  // The folder stays open during these steps. Otherwise another user could exchange it between two of them.
+  const folder = await open(path, hasOpenFiles ? FOLDER : 'r').catch(() => Promise.reject(folderGone(path)))
+  try {
+    const at = hasOpenFiles ? `${OPEN_FILES}/${folder.fd}` : path
+    const { dev, ino } = await stat(at, { bigint: true })
+    const realPath = await realpath(at)
+    if (place.mountPoint && (await findMountPoint(path)) !== place.mountPoint) throw folderGone(path)
+    if (place.realPath && !isSamePath(place.realPath, realPath)) throw folderGone(path)
+    const isStable = STABLE_INODE_DISKS.includes((await statfs(at)).type)
+    return { path, dev: String(dev), ino: String(ino), ...(!isStable && { realPath }) }
+  } finally {
+    await folder.close()
+  }
+}
+
+/** FAT finds a folder by any spelling of its name, so capital and small letters count as equal. */
+function isSamePath(one: string, other: string): boolean {
+  return one.toLowerCase() === other.toLowerCase()
 }
 
 /**
@@ -71,7 +92,11 @@ export async function awaitDisk(bytes: ByteThreads, folder: string): Promise<voi
   })
 }
 
-export async function findMountPoint(folder: string): Promise<string> {
+export async function placeOf(folder: string): Promise<ChosenPlace> {
+  return { mountPoint: await findMountPoint(folder), realPath: await realpath(folder) }
+}
+
+async function findMountPoint(folder: string): Promise<string> {
   const { dev } = await stat(folder)
   for (let point = folder; ; point = dirname(point)) {
     const above = dirname(point)
@@ -196,9 +221,8 @@ function openTarget(above: number, link: string): number {
 /** Throws if `at` no longer leads to the folder that the user chose. */
 function checkSame({ path, dev, ino, realPath }: ChosenFolder, at: string): void {
   const now = statSync(at, { bigint: true, throwIfNoEntry: false })
-  // FAT finds a folder by any spelling of its name, so capital and small letters count as equal.
-  const isThere = () => realpathSync.native(at).toLowerCase() === realPath?.toLowerCase()
-  if (String(now?.dev) !== dev || !(realPath ? isThere() : String(now?.ino) === ino)) throw folderGone(path)
+  const isThere = realPath ? isSamePath(realpathSync.native(at), realPath) : String(now?.ino) === ino
+  if (String(now?.dev) !== dev || !isThere) throw folderGone(path)
 }
 
 /**

@@ -24,7 +24,7 @@ import { basename, join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { needMount } from '../../test-hung-disk.ts'
-import { FOLDER_GONE, findChosenFolder } from './chosen-folder.ts'
+import { FOLDER_GONE, findChosenFolder, placeOf } from './chosen-folder.ts'
 import { geneProbePath, geneTempDownloadPath } from './download-paths.ts'
 import { openByteThreads } from './index.ts'
 import { PartitionDownload, survivingCheckpoint } from './partition-download.ts'
@@ -577,6 +577,20 @@ describe.runIf(process.getuid?.() === 0)('downloading to a folder that other use
     expect(await task.start().outcome).toMatchObject([null, { path: join(folder, 'album', 'film.mp4') }])
     expect(readdirSync(join(root, 'shared'))).toEqual(['film.mp4'])
   })
+})
+
+it('a waiting download continues in a new folder with the same path, but not behind a link that was not there before', async () => {
+  const [path, link] = [join(folder, 'chosen'), join(folder, 'link')]
+  mkdirSync(path)
+  symlinkSync(path, link)
+  const places = [await placeOf(path), await placeOf(link)]
+  rmSync(path, { recursive: true })
+  mkdirSync(path)
+  await findChosenFolder(threads, path, places[0])
+  await findChosenFolder(threads, link, places[1])
+  renameSync(path, join(folder, 'aside'))
+  symlinkSync(root, path)
+  await expect(findChosenFolder(threads, path, places[0])).rejects.toMatchObject({ code: FOLDER_GONE })
 })
 
 it('saves files only in the chosen folder, even on a disk that changes inode numbers', async test => {

@@ -7,6 +7,7 @@ import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import { newTaskId, type TaskSource } from '../base-task.ts'
 import {
   type ChosenFolder,
+  type ChosenPlace,
   FOLDER_GONE,
   FOLDER_GONE_TIP,
   findChosenFolder,
@@ -39,7 +40,7 @@ export class DownloadDirTask extends DirTask {
   readonly speedupToken: string
   /** True if the service has listed the folder. The files then wait in the database until they get their links. */
   private isListed: boolean
-  private readonly mountPoint: string | undefined
+  private readonly place: ChosenPlace
   private folder: ChosenFolder | undefined
 
   constructor(record: TaskSource, context: TaskContext) {
@@ -50,13 +51,13 @@ export class DownloadDirTask extends DirTask {
     this.dirFid = record['dirFid'] || ''
     this.fid ||= this.dirFid
     this.isListed = record['isListed'] ?? false
-    this.mountPoint = record['mountPoint']
+    this.place = { mountPoint: record['mountPoint'], realPath: record['realPath'] }
   }
 
   override async init(): Promise<void> {
     this.setStatus(ETaskStatus.INIT)
     try {
-      this.folder = await findChosenFolder(this.context.bytes, this.savePath, this.mountPoint)
+      this.folder = await findChosenFolder(this.context.bytes, this.savePath, this.place)
     } catch (error) {
       if (this.status !== ETaskStatus.INIT) return
       this.pause()
@@ -209,8 +210,8 @@ export class DownloadDirTask extends DirTask {
   }
 
   override serialize(): StoredTask {
-    const { savePath, mountPoint, dirFid, isListed, speedupToken } = this
-    return { ...super.serialize(), savePath, mountPoint, dirFid, isListed, speedupToken }
+    const { savePath, place, dirFid, isListed, speedupToken } = this
+    return { ...super.serialize(), savePath, ...place, dirFid, isListed, speedupToken }
   }
 }
 
