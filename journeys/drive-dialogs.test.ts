@@ -66,8 +66,10 @@ it('moves files and folders into any other folder, even into one created in the 
   expect(await main.$(folderItem('相册'))).toBeNull()
   await main.locator(`${folderItem('箱219')} .folder-title`).click()
 
-  await main.locator('.path-selector-footer .new-folder-btn').click()
-  await main.waitForSelector('.folder-item .input-edit')
+  // A double click creates only one folder, even if the service is quick.
+  const button = await main.waitForSelector('.path-selector-footer .new-folder-btn')
+  const isNaming = () => main.waitForSelector('.folder-item .input-edit')
+  await doubleClick(main, await button!.clickablePoint(), isNaming)
   await main.keyboard.type('抽屉')
   await main.keyboard.press('Enter')
   await main.locator('.folder-btn-ok').click()

@@ -344,14 +344,15 @@ describe('changing files in a list', () => {
     await until('its name', async () => namesIn(folder).includes('新的 & "好的"'))
     // The message about the success replaces the one about the failure.
     await main.waitForSelector('.kit-toast::-p-text(新建文件夹成功)')
-    expect(await main.$$('.kit-toast')).toHaveLength(1)
+    expect(await main.$$('.kit-toast:not([class*=leave])')).toHaveLength(1)
     expect(namesIn(folder).filter(name => name.startsWith('新建文件夹'))).toEqual([])
     expect(await shown()).toContain('新的 & "好的"')
   })
 
   it('asks for another name if the name of a new folder is taken, and creates no second folder', async () => {
-    await main.locator('.new-folder-btn').click()
-    await main.waitForSelector('.input-edit')
+    // The service is so quick that the user can already type the name when the second click comes.
+    const button = await main.waitForSelector('.new-folder-btn')
+    await doubleClick(main, await button!.clickablePoint(), () => main.waitForSelector('.input-edit'))
     await main.keyboard.type('盒子')
     const renames = async () =>
       (await running.cloud.steer.get('/requests', { path: '/1/clouddrive/file/rename' })).body.length

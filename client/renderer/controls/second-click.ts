@@ -1,5 +1,16 @@
+import type { MouseEvent } from 'react'
+
 /**
  * Whether a click is the second click of a double click. It should be ignored, since something else may lie under the
  * pointer by then.
  */
 export const isSecondClick = ({ detail }: { readonly detail: number }): boolean => detail === 2
+
+/**
+ * Handlers for a button after which the user types something, such as the name of a new folder. A double click presses
+ * the button only once, and doesn't take the focus from the text field.
+ */
+export const pressOnce = (press: () => unknown) => ({
+  onMouseDown: (event: MouseEvent) => isSecondClick(event) && event.preventDefault(),
+  onClick: (event: MouseEvent) => isSecondClick(event) || void press(),
+})

@@ -6,6 +6,7 @@ import { EListType } from '#shared/navigation/lists.ts'
 import { isMac } from '#shared/platform.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { OperationPopover, type PopoverItem } from '../../../../controls/menus/operation-popover.tsx'
+import { pressOnce } from '../../../../controls/second-click.ts'
 import { Glyph } from '../../../../pictures/glyph.tsx'
 import { isAllFilesRoute, parseListPath } from '../../../../store/lists/list-route.ts'
 import { useFramePart } from '../../frame-parts.ts'
@@ -88,7 +89,11 @@ export function MainOperations() {
         </OperationPopover>
       )}
       {isAllFilesRoute(pathname) && (
-        <button type="button" className="new-folder-btn" onClick={() => createNewFolder({ source: SOURCE })}>
+        <button
+          type="button"
+          className="new-folder-btn"
+          {...pressOnce(() => createNewFolder({ source: SOURCE }))}
+        >
           <img src={newFolder} width={16} height={16} alt="" />
           <span className="text">新建文件夹</span>
         </button>
