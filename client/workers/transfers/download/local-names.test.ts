@@ -74,6 +74,18 @@ it('needs little time after a restart to mark the names of thousands of nested f
   expect(performance.now() - started).toBeLessThan(1000)
 })
 
+it('needs little time to tell thousands of names apart that differ only in invisible marks', () => {
+  const names = Array.from({ length: 10_000 }, (_, number) =>
+    number.toString(2).replaceAll('0', '\u202a').replaceAll('1', '\u202b').padStart(14, '\u202c'),
+  )
+  const folders = new LocalFolders()
+  const started = performance.now()
+  const found = names.map(name => folders.find(`top/${name}`))
+  const files = names.map(name => folders.nameFile('', name))
+  expect(performance.now() - started).toBeLessThan(1000)
+  expect(new Set([...found, ...files]).size).toBe(20_000)
+})
+
 it.runIf(process.platform === 'linux')(
   'finds out whether the disk refuses names as Windows does, and deletes its test file',
   async () => {

@@ -206,7 +206,7 @@ const UNKNOWN = { size: 0, mtimeMs: 0, ctimeMs: 0, birthtimeMs: 0 }
 function nameInDrive(names: readonly string[], dir: string, driveFolder: string): string[] {
   // `normalizePath` cleans the first name in a path less strictly than the others. So "x" is put first here.
   const toUsual = (name: string) => normalizePath(`x/${name}`).slice(2)
-  const taken = new Set(names.filter(name => toUsual(name) === name))
+  const taken = new Map(names.filter(name => toUsual(name) === name).map(name => [name, 0]))
   return names.map(name => {
     const path = dir ? `${dir}/${name}` : name
     const usual = toUsual(name)
