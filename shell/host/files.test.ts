@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, statSync, writeFileSync } from 'node:fs'
 import {
   link,
   mkdir,
@@ -13,10 +13,36 @@ import {
 } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { fileOperations as files } from './files.ts'
 
 const otherFileSystem = existsSync('/dev/shm') && statSync('/dev/shm').dev !== statSync(tmpdir()).dev
+
+const LATE_MS = 20
+/**
+ * True while the tests act as if all folders were network folders. These have no hard links, and store an empty file only
+ * some time after it was closed.
+ */
+const disk = vi.hoisted(() => ({ isNetwork: false }))
+vi.mock('node:fs/promises', async importActual => {
+  const actual = await importActual<typeof import('node:fs/promises')>()
+  const refuse = () => Promise.reject(Object.assign(new Error('refused'), { code: 'EOPNOTSUPP' }))
+  const open: typeof actual.open = async (path, flags, mode) => {
+    if (!disk.isNetwork) return actual.open(path, flags, mode)
+    if (flags !== 'wx') return refuse()
+    const file = await actual.open(path, flags)
+    const close = file.close.bind(file)
+    file.close = async () => {
+      const { size } = await file.stat()
+      await close()
+      if (size === 0) setTimeout(() => writeFileSync(String(path), ''), LATE_MS)
+    }
+    return file
+  }
+  const link: typeof actual.link = (...paths) => (disk.isNetwork ? refuse() : actual.link(...paths))
+  return { ...actual, open, link }
+})
 
 let folder: string
 const at = (...names: string[]) => join(folder, ...names)
@@ -137,6 +163,20 @@ describe('moving a file to a free name', () => {
     const taken = await Promise.all(contents.map(one => files.moveToFreeName(at(one), at('film.mp4'))))
     expect(await Promise.all(taken.map(path => readFile(path, 'utf8')))).toEqual(contents)
     expect(await readdir(folder)).toHaveLength(40)
+  })
+
+  it('loses no file in a network folder that stores empty files late', async () => {
+    await writeFile(at('arriving'), 'content')
+    disk.isNetwork = true
+    try {
+      await files.probeWritable(folder)
+      await files.moveToFreeName(at('arriving'), at('film.mp4'))
+      await wait(3 * LATE_MS)
+    } finally {
+      disk.isNetwork = false
+    }
+    expect(await readdir(folder)).toEqual(['film.mp4'])
+    expect(await readFile(at('film.mp4'), 'utf8')).toBe('content')
   })
 
   it('completes an interrupted move that left the file under both names', async () => {

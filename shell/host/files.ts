@@ -120,7 +120,7 @@ export const fileOperations: PageFiles = {
       }
     }
     const probe = join(folder, `test-${randomUUID()}.txt`)
-    await createEmpty(probe)
+    await createPlaceholder(probe)
     await unlink(probe)
   },
 
@@ -182,8 +182,8 @@ async function renameToFreeName(from: string, to: string): Promise<string | null
       }
     }
     try {
-      // Some disks have no hard links. There, an empty file reserves the name, and `rename` replaces only that file.
-      await createEmpty(target)
+      // Some disks have no hard links. There, a small file reserves the name, and `rename` replaces only that file.
+      await createPlaceholder(target)
     } catch (error) {
       if (isOneOf(error, 'EEXIST')) continue
       throw error
@@ -217,8 +217,15 @@ async function* namesInBatches(folder: string): AsyncGenerator<string[]> {
   yield names
 }
 
-async function createEmpty(path: string): Promise<void> {
-  await (await open(path, 'wx')).close()
+/**
+ * Creates a file with a short text, or throws if the name is taken. Some network folders store an empty file only after
+ * it was closed. By then it could replace a file that was renamed to this name, or come back after it was deleted.
+ */
+export async function createPlaceholder(path: string, text = '-'): Promise<void> {
+  const file = await open(path, 'wx')
+  // On a full disk, an empty file reserves the name as well.
+  await file.write(text).catch(() => {})
+  await file.close()
 }
 
 async function copyDurably(from: string, to: string): Promise<void> {

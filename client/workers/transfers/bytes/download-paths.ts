@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { stat, unlink } from 'node:fs/promises'
+import { readFile, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { appendNameSuffix } from '#shared/paths.ts'
 import { serviceNow } from '#shared/request/service-clock.ts'
@@ -44,7 +44,18 @@ export function geneProbePath(path: string): string {
 }
 
 /**
- * Deletes the temporary file of an unfinished download, and the empty file that reserves the final name. The download
+ * Whether the file at `path` only reserves this name for a download. It contains the name of the temporary file, or
+ * nothing if the disk was full or the client was killed.
+ */
+export async function isPlaceholder(path: string, tempPath: string): Promise<boolean> {
+  const text = basename(tempPath)
+  const size = (await stat(path).catch(() => undefined))?.size
+  if (size !== Buffer.byteLength(text)) return size === 0
+  return (await readFile(path, 'utf8').catch(() => '')) === text
+}
+
+/**
+ * Deletes the temporary file of an unfinished download, and the file that reserves the final name. The download
  * must have closed its files. Returns false if the temporary file remains.
  */
 export async function removeTempSavePath(
@@ -56,9 +67,10 @@ export async function removeTempSavePath(
     console.warn('参数不正确 oriFilePath', path, taskId)
     return true
   }
-  const isEmpty = placeholder && (await stat(placeholder).catch(() => undefined))?.size === 0
-  if (isEmpty) await removeFile(placeholder, '移除临时下载文件[%s]')
   const tempPath = geneTempDownloadPath(path, taskId)
+  if (placeholder && (await isPlaceholder(placeholder, tempPath))) {
+    await removeFile(placeholder, '移除临时下载文件[%s]')
+  }
   await removeFile(geneProbePath(tempPath), '移除临时下载文件[%s]')
   return removeFile(tempPath, '移除临时下载文件[%s]')
 }

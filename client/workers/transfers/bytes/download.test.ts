@@ -404,7 +404,10 @@ describe('downloading to a disk without hard links', () => {
 
   it.each([
     { when: 'before the file had its final name', leave: () => {} },
-    { when: 'after it had reserved the final name', leave: (path: string) => writeFileSync(path, '') },
+    {
+      when: 'after it had reserved the final name',
+      leave: (path: string, temp: string) => writeFileSync(path, basename(temp)),
+    },
     {
       when: 'right after the file had got its final name',
       leave: (path: string, temp: string) => renameSync(temp, path),
