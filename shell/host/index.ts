@@ -116,6 +116,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   if (options.userAgent) networkOptions.userAgent = options.userAgent(userAgent)
   const abilities: ShellAbilities = {
     visibleWindows: !headless,
+    placedWindows: !headless && (process.platform !== 'linux' || Boolean(process.env['DISPLAY'])),
     transparentWindows: false,
     shapedWindows: desktop?.shapesWindows ?? false,
     get trayIcon() {

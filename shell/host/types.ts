@@ -24,6 +24,11 @@ export type Off = () => void
 export interface ShellAbilities {
   /** False without a display: the client then runs in the browser's headless mode. */
   readonly visibleWindows: boolean
+  /**
+   * True if the client can choose the size and the place of its windows. A Wayland desktop that offers no X11 display
+   * chooses them itself, and small windows may fill the screen.
+   */
+  readonly placedWindows: boolean
   readonly transparentWindows: boolean
   /**
    * True if the client can cut a window to any shape, for example to give it round corners. Such a window can also

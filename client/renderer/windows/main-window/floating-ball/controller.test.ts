@@ -6,7 +6,7 @@ const { state, invoke } = vi.hoisted(() => ({
   state: { file: { all: { firstFetched: true } }, user: {} },
   invoke: vi.fn((..._: unknown[]) => Promise.resolve()),
 }))
-vi.mock('#shell/page', () => ({ shell: { startRecord: { abilities: { visibleWindows: true } } } }))
+vi.mock('#shell/page', () => ({ shell: { startRecord: { abilities: { placedWindows: true } } } }))
 vi.mock('#shared/env-config.ts', () => ({ envConfig: { enableFloatWindow: true } }))
 vi.mock('../../../foundation/bridge.ts', () => ({ bridge: { invoke } }))
 vi.mock('../../../store/index.ts', () => ({ store: { getState: () => state, subscribe: () => () => {} } }))

@@ -23,8 +23,8 @@ export const floatingWindowController = {
   open(user: UserState | undefined): void {
     if (this.inited || !this.enable) return
     if (!user?.uid || !user.memberInfo?.member_type || !envConfig.enableFloatWindow) return
-    // If the client runs without visible windows, nobody could see the floating ball, so don't open it.
-    if (!shell.startRecord['abilities']?.visibleWindows) return
+    // On a desktop that chooses the size of each window itself, the floating ball could cover everything else.
+    if (!shell.startRecord['abilities']?.placedWindows) return
     this.inited = true
     const { isSVip = false } = user.userInfo
     this.firstList ??= firstListDrawn()
