@@ -2,6 +2,7 @@ import { createHash, hash } from 'node:crypto'
 import { workerData } from 'node:worker_threads'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { type NetworkHandover, openThreadClients } from '#shell/threads'
+import { findTempPath } from './download-paths.ts'
 import {
   fetchRange,
   fetchSmall,
@@ -41,6 +42,7 @@ const sendNews = serveOrders<ByteOrders>(
   {
     fetch: (order, work) => fetchRange(port, paths, order, work),
     fetchSmall: (order, work) => fetchSmall(port, paths, order, work),
+    findTempPath: order => findTempPath(order),
     prepare: order => prepareDownload(port, order),
     finish: order => finishDownload(port, order),
     findFreePath: order => findFreePath(order),

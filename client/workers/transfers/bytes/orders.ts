@@ -1,6 +1,7 @@
 import type { HttpPortRequest, HttpPortResponse } from '#shared/request/index.ts'
 import type { UploadSource } from '../../leads-out.ts'
 import type { ChosenFolder } from './chosen-folder.ts'
+import type { TempPlace } from './download-paths.ts'
 import type { FileHashes, FileIdentity, FileLook, FolderEntry, LocalFile, RequestType } from './types.ts'
 
 /**
@@ -15,6 +16,8 @@ export interface ByteOrders {
    * would take longer than the download itself.
    */
   fetchSmall: { args: FetchSmallOrder; event: FetchState; result: FetchState & { path: string | null } }
+  /** Finds a name for the temporary file that the disk accepts. */
+  findTempPath: { args: TempPlace; event: never; result: string }
   prepare: { args: PrepareOrder; event: never; result: Prepared }
   /**
    * Gives the complete file its final name. On a disk without hard links the result is null. Then `findFreePath` and
