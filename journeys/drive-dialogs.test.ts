@@ -389,6 +389,18 @@ it('when a double click closes a dialog, its second click selects no row behind 
   expect(await chosen()).toEqual(before)
 })
 
+it('after a double click on "新建文件夹" in the menu, the user can type the name of the folder', async () => {
+  const folder = makeFolder('菜单', ['a.txt'])
+  await openFolder(folder)
+  await main.locator('.plus-button-collection').hover()
+  const entry = await main.waitForSelector('.subprojects-box::-p-text(新建文件夹)')
+  await doubleClick(main, await entry!.clickablePoint(), () => main.waitForSelector('.input-edit:focus'))
+  await main.keyboard.type('盒子')
+  await main.keyboard.press('Enter')
+  await until('the name', () => tree().child(UID, folder, '盒子'))
+  expect(tree().children(UID, folder)).toHaveLength(2)
+})
+
 it('opens a folder in the list of saved files, and returns to the list', async () => {
   await open('/list/save')
   const saved = await names()

@@ -18,7 +18,8 @@ export function stopStrayClicks(): void {
   let isStray = false
   addEventListener(
     'mousedown',
-    ({ target, detail, timeStamp, clientX: x, clientY: y }) => {
+    event => {
+      const { target, detail, timeStamp, clientX: x, clientY: y } = event
       const control = (target as Element).closest(CONTROLS)
       const hasMoved =
         pressed !== undefined && pressed.control !== control && timeStamp - pressed.at < DOUBLE_CLICK_MS
@@ -26,7 +27,9 @@ export function stopStrayClicks(): void {
         timeStamp - last.at > APART_MS || Math.max(Math.abs(x - last.x), Math.abs(y - last.y)) > APART
       isStray = detail > 1 && (hasMoved || beganElsewhere)
       last = { x, y, at: timeStamp }
-      if (!isStray) pressed = { control, at: timeStamp }
+      // If the first click has opened a text field, this field keeps the focus.
+      if (isStray) event.preventDefault()
+      else pressed = { control, at: timeStamp }
     },
     true,
   )
