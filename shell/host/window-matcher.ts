@@ -201,7 +201,8 @@ export class WindowMatcher {
       // KDE first moves the window back, and makes it smaller a moment later. Until then, the browser reports a size
       // that nobody chose.
       const returns = !maximized && done.bounds === bounds && !this.parts.desktop?.laysTiles
-      if (returns) await opened.hasShrunk(bounds)
+      // GNOME gives a window that was nearly as large as its screen another size, and may move it to another screen.
+      if (returns && !(await opened.hasShrunk(bounds))) done.bounds = NOWHERE
       done.maximized = maximized
     }
     if (onScreen && !maximized && done.bounds !== bounds) {

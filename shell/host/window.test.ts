@@ -244,6 +244,15 @@ it.for([0, 40])('is restored to its old size even if the page reports sizes %i m
   expect(window.bounds()).toEqual(place)
 })
 
+it('is restored to its old place even if GNOME chooses another one, since the window was nearly as large as the screen', async () => {
+  const place = { x: 50, y: 30, width: 1500, height: 960 }
+  const window = await openRestoredIn([{ x: 1600, y: 30, width: 1530, height: 980 }], place)
+  await window.maximize()
+  await window.restore()
+  await wait(50)
+  expect(window.bounds()).toEqual(place)
+})
+
 it('is restored without a wait if the screen has become too small for its old size', async () => {
   const window = await openRestoredIn([WHOLE], { x: 100, y: 80, width: 1900, height: 1100 })
   await window.maximize()
