@@ -165,6 +165,12 @@ it('has the class of the main windows before it returns to the task bar, since K
   expect(steps).toEqual([WINDOW_CLASS, 'skip_taskbar', false])
 })
 
+it('stays as it is if it was opened as a window that can not be maximised', async () => {
+  const { window } = await openOnDesktop({ find: async () => null }, { maximizable: false })
+  await window.maximize()
+  expect(window.isMaximized()).toBe(false)
+})
+
 it('appears even if the desktop restores no windows, as GNOME does while it shows its overview', async () => {
   const marks = new Set<string>()
   const done = async () => {}
