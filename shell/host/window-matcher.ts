@@ -64,6 +64,8 @@ const SPARE = {
 interface MatcherParts {
   readonly desktop: Desktop | null
   readonly shape: WindowShape
+  /** Returns `place`, or the nearest place on a screen if `place` lies outside all screens. */
+  ontoScreen(place: Bounds): Promise<Bounds>
   /** Returns the state that the window should have now, such as its place and whether it is maximised. */
   wanted(): Standing
 }
@@ -247,9 +249,11 @@ export class WindowMatcher {
   }
 
   private async appear(wanted: Standing, takesKeyboard: boolean): Promise<void> {
-    const { maximized, bounds, focusable } = wanted
+    const { maximized, focusable } = wanted
     const { opened, done } = this
     const { desktop, shape } = this.parts
+    // The screen on which the window was hidden may have been unplugged since then.
+    const bounds = await this.parts.ontoScreen(wanted.bounds)
     const giveFocusBack = takesKeyboard ? null : await desktop?.rememberFocus()
     done.bounds = NOWHERE
     await shape.setBlank(true)
@@ -270,7 +274,7 @@ export class WindowMatcher {
       // The window manager may have moved the window as it appeared, and the browser only hears of that now. So the
       // place is set once more.
       if (!maximized) await this.place(bounds)
-      Object.assign(done, { maximized, bounds })
+      Object.assign(done, { maximized, bounds: wanted.bounds })
     } finally {
       await shape.setBlank(false)
     }

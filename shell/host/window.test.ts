@@ -18,6 +18,7 @@ function partsWith(browser: object): WindowParts {
     resolve: async (url: string) => url,
     start: () => ({}),
     startAddress: () => '',
+    ontoScreen: async (place: Bounds) => place,
     focused() {},
     isScreenFilled: () => false,
     levelsChanged: () => wait(60),

@@ -2,6 +2,7 @@ import { isAmong } from '../hosts.ts'
 import type { PageStart } from '../transport.ts'
 import { FOREIGN_PAGE } from './asks.ts'
 import { Events } from './emitter.ts'
+import { nearestScreen, ontoScreen } from './onto-screen.ts'
 import type { PlacedWindow } from './placed-window.ts'
 import { stepAside } from './step-aside.ts'
 import type { Bounds, ForeignOptions, Screen, ShellWindow, WindowOptions, Windows } from './types.ts'
@@ -12,7 +13,14 @@ import type { ScreenClick } from './x11-clicks.ts'
 const NO_DISPLAY: Bounds = { x: 0, y: 0, width: 1920, height: 1080 }
 
 type OwnParts =
-  'place' | 'nextViewId' | 'focused' | 'hasFocus' | 'isScreenFilled' | 'levelsChanged' | 'closed'
+  | 'place'
+  | 'ontoScreen'
+  | 'nextViewId'
+  | 'focused'
+  | 'hasFocus'
+  | 'isScreenFilled'
+  | 'levelsChanged'
+  | 'closed'
 
 interface ListParts extends Omit<WindowParts, OwnParts> {
   /** The hosts of the cloud drive's operator, which get the user's login. */
@@ -38,6 +46,7 @@ export class WindowList
     this.parts = {
       ...parts,
       place: (options, size) => this.place(options, size),
+      ontoScreen: async place => ontoScreen(await this.knownScreens(), place),
       nextViewId: () => ++this.lastViewId,
       focused: window => this.hearFocus(window),
       hasFocus: window => this.top() === window,
@@ -118,14 +127,8 @@ export class WindowList
     return this.byId(this.top()?.id ?? 0)
   }
 
-  async displayAt({ x, y }: { x: number; y: number }): Promise<Screen> {
-    const distance = ({ bounds }: Screen) =>
-      Math.hypot(
-        Math.max(bounds.x - x, 0, x - (bounds.x + bounds.width - 1)),
-        Math.max(bounds.y - y, 0, y - (bounds.y + bounds.height - 1)),
-      )
-    const screens = await this.screens()
-    return screens.reduce((nearest, screen) => (distance(screen) < distance(nearest) ? screen : nearest))
+  async displayAt(point: { x: number; y: number }): Promise<Screen> {
+    return nearestScreen(await this.screens(), point)
   }
 
   start(windowId: number, viewId: number): PageStart | null {
@@ -229,8 +232,13 @@ export class WindowList
   }
 
   private async screens(): Promise<readonly Screen[]> {
-    const browser = await this.parts.browser()
-    const screens = this.parts.visibleWindows ? await browser.screens() : []
+    const screens = await this.knownScreens()
     return screens.length ? screens : [{ bounds: NO_DISPLAY, workArea: NO_DISPLAY }]
+  }
+
+  /** Empty without a display, and if the browser can't list the screens. */
+  private async knownScreens(): Promise<readonly Screen[]> {
+    const browser = await this.parts.browser()
+    return this.parts.visibleWindows ? browser.screens() : []
   }
 }
