@@ -226,7 +226,8 @@ export async function closing<T>(file: PortFile, work: () => Promise<T>): Promis
   try {
     result = await work()
   } catch (error) {
-    await file.close().catch(() => {})
+    // A failed write matters more than a lost connection, after which the transfer would continue.
+    await local('close', file.close())
     throw error
   }
   // If the disk is full, some file systems report this only when the file is closed.
