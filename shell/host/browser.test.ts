@@ -52,16 +52,26 @@ for (let text = ''; ; ) {
   }
 }`
 
-it('reports why a running browser refuses our app, not the complaints in its output', async () => {
+it.each([
+  {
+    why: 'a running browser refuses our app, not the complaints in its output',
+    // A script can't name Node.js in its first line if there is a blank in the path of Node.js.
+    program: (folder: string) => `#!/bin/sh\nexec '${process.execPath}' '${folder}/browser.cjs'\n`,
+    reason: 'blocked by policy',
+  },
+  {
+    why: 'the system can not run the browser, without its long command line',
+    program: () => '#!/no/such/program',
+    reason: 'ENOENT',
+  },
+])('reports why $why', async ({ program, reason }) => {
   const folder = await mkdtemp(join(tmpdir(), 'browser-'))
   onTestFinished(async () => {
     vi.unstubAllEnvs()
     await rm(folder, { recursive: true })
   })
   await writeFile(join(folder, 'browser.cjs'), REFUSING_BROWSER)
-  // A script can't name Node.js in its first line if there is a blank in the path of Node.js.
-  const start = `#!/bin/sh\nexec '${process.execPath}' '${folder}/browser.cjs'\n`
-  await writeFile(join(folder, 'chromium'), start, { mode: 0o700 })
+  await writeFile(join(folder, 'chromium'), program(folder), { mode: 0o700 })
   vi.stubEnv('PATH', folder)
   const options = { dataDir: folder, pagesPort: 9, headless: true, debugPort: false, softwareWebGL: false }
   const started = Browser.start(
@@ -69,5 +79,6 @@ it('reports why a running browser refuses our app, not the complaints in its out
     () => {},
     () => {},
   )
-  await expect(started).rejects.toThrow('blocked by policy')
+  const message = expect.stringMatching(`^Chromium could not be started: .+${reason}`)
+  await expect(started).rejects.toMatchObject({ code: 'BROWSER_FAILED', message })
 })

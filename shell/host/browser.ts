@@ -91,7 +91,13 @@ export class Browser {
     strayPage: (url: string) => void,
     started: () => void,
   ): Promise<Browser> {
-    const browser = new Browser(await startProgram(options).finally(started), strayPage)
+    const program = await startProgram(options)
+      .catch(error => {
+        // The system may lack memory for another process. After a `BrowserError`, the browser is started again.
+        throw error.syscall?.startsWith('spawn') ? whyNot(error.message, options.dataDir) : error
+      })
+      .finally(started)
+    const browser = new Browser(program, strayPage)
     const ready = new AbortController()
     try {
       await Promise.race([browser.prepare(), refuseFullDisk(options.dataDir, ready.signal)])
