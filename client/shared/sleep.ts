@@ -10,5 +10,9 @@ export function gapOf(given: unknown, usual = 1000): number {
 }
 
 export function sleep(ms = 0): Promise<''> {
-  return new Promise(resolve => setTimeout(resolve, ms, ''))
+  return new Promise(resolve => {
+    const timer = setTimeout(resolve, ms, '') as { unref?(): void }
+    // A thread that has nothing else to do needn't wait for this pause, and can end. In pages, `unref` doesn't exist.
+    timer.unref?.()
+  })
 }

@@ -254,6 +254,16 @@ describe('downloads from the drive', () => {
     expect(await readdir(join(folder, 'saved'), { recursive: true })).toEqual(['trip', 'trip/mine.txt'])
   })
 
+  it('the files of a removed folder are all deleted, even if the user quits at once', async () => {
+    await put('/album/page.txt', { content: 'page', count: 1000 })
+    const { id } = await download('album')
+    await client.reaches(id, ETaskStatus.FINISH)
+    const chosen = { kind: 'download', ids: [id], from: 'complete', removeLocal: true } as const
+    client.transfers.call('remove', chosen).catch(() => {})
+    await client.transfers.close()
+    await until('an empty folder', async () => (await readdir(inSaved('.'))).length === 0)
+  })
+
   it.each([
     { name: '..', saved: '含非法字符' },
     { name: '长'.repeat(100), saved: '长'.repeat(83) },

@@ -123,7 +123,7 @@ port.on('message', async (message: ToEngine) => {
       await Promise.race([flushMonitoring(), wait(REPORTING_PATIENCE_MS, null, { ref: false })])
       await clients.close()
       send({ op: 'closed' })
-      // Ends this thread. A request that waits for its next try would otherwise delay the end of the client.
-      process.exit()
+      // The thread ends when it has nothing left to do. For example, it may still be deleting the files of removed tasks.
+      port.close()
   }
 })

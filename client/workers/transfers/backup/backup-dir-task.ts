@@ -11,6 +11,7 @@ import type { SniffedStatus } from '#shared/backup/sniffed.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { normalizePath } from '#shared/paths.ts'
+import { sleep } from '#shared/sleep.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import type { FolderEvents, FolderRules, Folders, Followed } from '../../folders/index.ts'
 import { BaseTask, type TaskSource, toTaskError } from '../base-task.ts'
@@ -148,7 +149,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
         // Without the rows from the database, every file would be uploaded a second time. So reading them is repeated
         // until it succeeds.
         console.error('[backup] the rows of a folder could not be read', error)
-        await new Promise(resolve => setTimeout(resolve, wait))
+        await sleep(wait)
       }
     }
     this.loaded.resolve()
