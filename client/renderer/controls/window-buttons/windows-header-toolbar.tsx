@@ -1,6 +1,7 @@
-import { useSyncExternalStore } from 'react'
+import { type MouseEvent, useSyncExternalStore } from 'react'
 import { shell } from '#shell/page'
 import { bridge } from '../../foundation/bridge.ts'
+import { isSecondClick } from '../second-click.ts'
 import './windows-header-toolbar.css'
 
 interface WindowsHeaderToolbarProps {
@@ -27,6 +28,9 @@ export function WindowsHeaderToolbar({
   const call = (method: WindowCall) => () => {
     bridge.invoke(method).catch(error => console.error(`[WindowsHeaderToolbar] ${method}`, error))
   }
+  // After the first click of a double click, another window can have the focus. The second click must not close that
+  // window, too.
+  const once = (act: () => void) => (event: MouseEvent) => isSecondClick(event) || act()
   return (
     <div className="window-header-toolbar-container">
       {isShowFullBtn && (
@@ -34,7 +38,7 @@ export function WindowsHeaderToolbar({
           type="button"
           className="header-icon-item header-icon-mini"
           title="最小化"
-          onClick={call('app.minimize')}
+          onClick={once(call('app.minimize'))}
         />
       )}
       {isShowNormalBtn && (
@@ -50,7 +54,7 @@ export function WindowsHeaderToolbar({
           type="button"
           className="header-icon-item header-icon-close"
           title="关闭"
-          onClick={onClose ?? call('app.close')}
+          onClick={once(onClose ?? call('app.close'))}
         />
       )}
     </div>
