@@ -149,7 +149,11 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     await dropLink(ball)
     expect(ball.url()).toContain(BALL)
     // The client may keep a closed window hidden, to use it again. So only visible windows count.
-    const shown = desktop('xdotool', 'search', '--onlyvisible', '--name', '.').split('\n').map(Number)
+    // "xdotool" fails if a window disappears during its search. Then it searches again.
+    const found = await until('the windows', () =>
+      desktop('xdotool', 'search', '--onlyvisible', '--name', '.'),
+    )
+    const shown = found.split('\n').map(Number)
     const small = desktop('wmctrl', '-lG')
       .split('\n')
       .filter(line => / (146|248) +(58|273) /.test(line) && shown.includes(Number(line.split(' ')[0])))
