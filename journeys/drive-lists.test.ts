@@ -350,9 +350,9 @@ describe('changing files in a list', () => {
   })
 
   it('asks for another name if the name of a new folder is taken, and creates no second folder', async () => {
-    // The service is so quick that the user can already type the name when the second click comes.
+    // An impatient user clicks three times. At the second click, the field for the name is already there.
     const button = await main.waitForSelector('.new-folder-btn')
-    await doubleClick(main, await button!.clickablePoint(), () => main.waitForSelector('.input-edit'))
+    await doubleClick(main, await button!.clickablePoint(), () => main.waitForSelector('.input-edit'), 3)
     await main.keyboard.type('盒子')
     const renames = async () =>
       (await running.cloud.steer.get('/requests', { path: '/1/clouddrive/file/rename' })).body.length

@@ -7,10 +7,10 @@ import type { MouseEvent } from 'react'
 export const isSecondClick = ({ detail }: { readonly detail: number }): boolean => detail === 2
 
 /**
- * Handlers for a button after which the user types something, such as the name of a new folder. A double click presses
- * the button only once, and doesn't take the focus from the text field.
+ * Handlers for a button after which the user types something, such as the name of a new folder. Several quick clicks
+ * press the button only once, and don't take the focus from the text field.
  */
 export const pressOnce = (press: () => unknown) => ({
-  onMouseDown: (event: MouseEvent) => isSecondClick(event) && event.preventDefault(),
-  onClick: (event: MouseEvent) => isSecondClick(event) || void press(),
+  onMouseDown: (event: MouseEvent) => event.detail > 1 && event.preventDefault(),
+  onClick: (event: MouseEvent) => event.detail > 1 || void press(),
 })
