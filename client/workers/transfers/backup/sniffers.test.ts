@@ -39,7 +39,8 @@ it('keeps the list of files complete while their folder is scanned again', () =>
 it('lists folders without files, until they are removed', () => {
   const listed = () => rows().map(({ name, inside }) => [name, inside?.dirs, inside?.files])
   const findFolders = (...paths: string[]) => events.folders!(paths.map(path => ({ path, mtimeMs: 0 })))
-  find('a/x', 'a/b/y')
+  find('a/x', 'a/b/y', 'empty')
+  // The file "empty" was replaced by a folder.
   findFolders('a', 'a/b', 'a/c', 'empty')
   expect(listed()).toEqual([
     ['a', 2, 1],
