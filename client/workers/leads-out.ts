@@ -1,5 +1,6 @@
 import { existsSync, readlinkSync, realpathSync } from 'node:fs'
 import { sep } from 'node:path'
+import { followOwnLinks } from './own-links.ts'
 
 /** The error code for a link that isn't uploaded, since its target lies outside the uploaded folder. */
 export const LEADS_OUT = 'ELEADSOUT'
@@ -9,8 +10,8 @@ export interface UploadSource {
   readonly path: string
   /**
    * The path without symbolic links, at the time when the user chose the folder. Without it, another user could replace
-   * the whole folder by a link to a private one. It is undefined for backups, since a backup continues after the user
-   * has moved the folder and left a link to it.
+   * the whole folder by a link to a private one. It is undefined for backups, which follow any link in place of the
+   * folder.
    */
   readonly realPath?: string | undefined
 }
@@ -39,7 +40,14 @@ export function isOpenedOutside(source: UploadSource, path: string, fd: number):
 }
 
 function isOutside({ path, realPath = realpathSync.native(path) }: UploadSource, target: string): boolean {
+  if (isWithin(realPath, target)) return false
+  // The user may have moved the folder and left a link to it.
+  const movedTo = followOwnLinks(path)
+  return movedTo === undefined || !isWithin(movedTo, target)
+}
+
+function isWithin(folder: string, target: string): boolean {
   // FAT finds a folder by any spelling of its name, so capital and small letters count as equal.
-  const [inside, place] = [realPath.toLowerCase(), target.toLowerCase()]
-  return place !== inside && !place.startsWith(inside.endsWith(sep) ? inside : inside + sep)
+  const [inside, place] = [folder.toLowerCase(), target.toLowerCase()]
+  return place === inside || place.startsWith(inside.endsWith(sep) ? inside : inside + sep)
 }

@@ -590,8 +590,10 @@ describe.runIf(process.getuid?.() === 0)('downloading to a folder that other use
     serve(SMALL)
     layLink(0)
     chmodSync(folder, 0o777)
+    chmodSync(root, 0o711)
     expect(await task.start().outcome).toMatchObject([{ originErr: { code: 'ELOOP' } }])
-    chmodSync(folder, 0o755)
+    // Now others can't get to the folder.
+    chmodSync(root, 0o700)
     expect(await task.start().outcome).toMatchObject([null, { path: join(folder, 'album', 'film.mp4') }])
     expect(readdirSync(elsewhere)).toEqual(['film.mp4'])
   })
@@ -609,7 +611,7 @@ describe.runIf(process.getuid?.() === 0)('downloading to a folder that other use
   })
 })
 
-it('a waiting download continues in a new folder with the same path, but not behind a link that was not there before', async () => {
+it('a waiting download continues in a new folder with the same path, and behind a new link unless others could exchange it', async () => {
   const [path, link] = [join(folder, 'chosen'), join(folder, 'link')]
   mkdirSync(path)
   symlinkSync(path, link)
@@ -620,7 +622,13 @@ it('a waiting download continues in a new folder with the same path, but not beh
   await findChosenFolder(threads, link, places[1])
   renameSync(path, join(folder, 'aside'))
   symlinkSync(root, path)
+  // The user has moved the folder and left a link to it.
+  await findChosenFolder(threads, path, places[0])
+  // Every user can exchange the link.
+  chmodSync(folder, 0o777)
+  chmodSync(root, 0o711)
   await expect(findChosenFolder(threads, path, places[0])).rejects.toMatchObject({ code: FOLDER_GONE })
+  chmodSync(root, 0o700)
 })
 
 it('saves files only in the chosen folder, even on a disk that changes inode numbers', async test => {

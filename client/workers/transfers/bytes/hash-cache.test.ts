@@ -34,7 +34,7 @@ it('stores only some of the hashes if a file has very many parts, and computes t
   expect(checkpoint.hashMap.length).toBeLessThan(parts / 2)
   expect(checkpoint.hashMap.at(-1)).toMatchObject({ partNum: parts })
 
-  const within = { path: join(folder, 'chosen'), realPath: join(folder, 'chosen') }
+  const within = { path: import.meta.dirname, realPath: import.meta.dirname }
   const outside = new HashCache(threads, new AttemptScope(), { ...file, within }, partSize)
   await expect(outside.getHashInfo()).rejects.toMatchObject({ originErr: { code: LEADS_OUT } })
 

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
@@ -29,8 +29,13 @@ it('uploads no private file if a link replaces a listed file or the whole folder
     return error?.originErr.code
   }
   expect(await hash(album, album)).toBe(LEADS_OUT)
+  // Every user can exchange the link.
+  chmodSync(folder, 0o777)
   expect(await hash(whole, whole)).toBe(LEADS_OUT)
   // The user has chosen a link.
   expect(await hash(whole, home)).toBeUndefined()
   expect(await hash(whole)).toBeUndefined()
+  // The user has moved the folder and left a link to it.
+  chmodSync(folder, 0o700)
+  expect(await hash(whole, whole)).toBeUndefined()
 })
