@@ -107,6 +107,25 @@ it('is opened only once if the browser is just being restarted', async () => {
   expect(browser.openPage).toHaveBeenCalledTimes(1)
 })
 
+it('loads its page even if the browser ends while the window opens', async () => {
+  const { browser, session } = emptyBrowser()
+  const ended = async () => {
+    throw Object.assign(new Error('the browser has ended'), { code: 'BROWSER_GONE' })
+  }
+  const browsers = [{ ...browser, openPage: ended }, browser]
+  const parts = { ...partsWith({}), browser: async () => browsers.shift() } as unknown as WindowParts
+  const window = new PageWindow(1, { x: 0, y: 0 }, parts)
+  const loaded = window.load('settings.html')
+  await wait(0)
+  window.lost()
+  await window.reopen()
+  session.receive('Page.frameNavigated', { frame: { id: 'target', url: `${ORIGIN}/settings.html` } })
+  const context = { id: 1, origin: ORIGIN, auxData: { frameId: 'target', isDefault: true } }
+  session.receive('Runtime.executionContextCreated', { context })
+  session.receive('Page.loadEventFired', {})
+  await loaded
+})
+
 it('stays hidden if the client hides it right after a restart of the browser', async () => {
   const parts = {
     ...partsWith({}),

@@ -86,10 +86,20 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     const address = await this.pageParts.resolve(url)
     this.shownUrl = url
     this.address = address
-    if (!this.opened) return this.create()
+    try {
+      await (this.opened ? this.navigate(this.opened) : this.create())
+    } catch (error) {
+      // If the browser has just ended, it is restarted, and then opens all windows again, including this one.
+      if ((error as { code?: string }).code !== 'BROWSER_GONE') throw error
+    }
+  }
+
+  private async navigate({ bridge }: OpenedWindow): Promise<void> {
     this.expectPage()
-    const { session } = this.opened.bridge
-    const { loaderId, errorText } = await session.send('Page.navigate', { url: `${ORIGIN}/${address}` })
+    const { address } = this
+    const { loaderId, errorText } = await bridge.session.send('Page.navigate', {
+      url: `${ORIGIN}/${address}`,
+    })
     if (errorText) throw new Error(`${address} can't be loaded: ${errorText}`)
     // Without a `loaderId`, only the part after "#" has changed, and no new document loads.
     if (!loaderId) this.wasLoaded()

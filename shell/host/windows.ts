@@ -66,12 +66,8 @@ export class WindowList
       try {
         await window.begin(options.url)
       } catch (error) {
-        // If the browser has just ended, this error is ignored. The client restarts the browser, and then opens all
-        // windows again, including this one.
-        if ((error as { code?: string }).code !== 'BROWSER_GONE') {
-          this.opened.delete(window.id)
-          throw error
-        }
+        this.opened.delete(window.id)
+        throw error
       }
     }
     this.emit('opened', window)
