@@ -78,14 +78,15 @@ export function geneProbePath(path: string): string {
  */
 export async function isPlaceholder(path: string, tempPath: string): Promise<boolean> {
   const text = basename(tempPath)
-  const size = (await stat(path).catch(() => undefined))?.size
-  if (size !== Buffer.byteLength(text)) return size === 0
+  const state = await stat(path).catch(() => undefined)
+  if (!state?.isFile()) return false
+  if (state.size !== Buffer.byteLength(text)) return state.size === 0
   return (await readFile(path, 'utf8').catch(() => '')) === text
 }
 
 /**
- * Deletes the temporary file of an unfinished download, and the file that reserves the final name. The download
- * must have closed its files. Returns false if the temporary file remains.
+ * Deletes the temporary file of an unfinished download, and the file that reserves the final name. The download must have
+ * closed its files. Returns false if the temporary file remains.
  */
 export async function removeTempSavePath(
   path: string,

@@ -36,8 +36,8 @@ export interface ByteOrders {
   }
   findFreePath: { args: { path: string }; event: never; result: string }
   /**
-   * Moves a downloaded file to its final path. Returns false if another file is already there. With `isOwn`, a
-   * file that only reserves the name comes from an earlier attempt, and is replaced.
+   * Moves a downloaded file to its final path. Returns false if another file is already there. With `isOwn`, a file that
+   * only reserves the name comes from an earlier attempt, and is replaced.
    */
   moveTo: {
     args: { tempPath: string; path: string; folder: ChosenFolder | undefined; isOwn: boolean }
