@@ -49,6 +49,10 @@ const closed = (page: Page) => until('the end of the window', () => page.isClose
 const rowNamed = (name: string) => `.file-table-row [aria-label="${name}"]`
 
 it('one file of a magnet link can be saved, and its folder opens', async () => {
+  // In the first seconds after the start, the windows don't know the user yet. The client must remember the folder of
+  // this save all the same. The next test needs it.
+  await main.waitForFunction(() => store.getState().user.uid)
+  await main.evaluate(() => store.dispatch.user.updateUserInfo({ uid: '' }))
   await type(` (${linkOf('四季湖光 影像集')}) `)
   const page = await resourceWindow()
   await page.locator('.file-table-head .ant-checkbox-input').click()

@@ -51,7 +51,6 @@ export const appModel = defineModel({
       bridge.on('user:update', ({ isLogin }) => {
         if (isLogin === false) void dispatch.app.closeCurrWindow('unlogin')
       })
-      // Wait until the user is known, since the last folder is remembered for each user separately.
       await Promise.all([dispatch.user.follow(), dispatch.preference.follow()])
       if (data.path) {
         try {
@@ -74,7 +73,7 @@ export const appModel = defineModel({
       dispatch.app.update({ status: 'loading' })
       const { url, fid, source } = getState().app
       const parseMode = parseModeOf(source)
-      dispatch.cloud.getLocalSaveDir()
+      await dispatch.cloud.getLocalSaveDir()
       const [isParsed] = await Promise.all([
         dispatch.cloud.parseAndPredict({ url, fid, parseMode }),
         sleep(wait),

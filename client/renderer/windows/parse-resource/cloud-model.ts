@@ -3,6 +3,7 @@ import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
 import { getLinkTitle, isHttp, isMagnet } from '#shared/link-saving/links.ts'
 import { findAward } from '#shared/resources/parse-award.ts'
 import { sleep } from '#shared/sleep.ts'
+import { getUidFromCookies } from '../../api/account.ts'
 import { fetchFileInfo } from '../../api/files.ts'
 import {
   createSaveToFolder,
@@ -83,6 +84,11 @@ export const cloudModel = defineModel({
      * for the same files uses this answer again.
      */
     let counted: { readonly what: string; readonly reply: SubmitReply } | undefined
+    /**
+     * The signed-in user, from the cookies of the session. The record of the user is still empty in the first seconds
+     * after the start.
+     */
+    let uid: string | undefined
 
     const submit = createSubmit({ dispatch, getState })
     const entry = () => roadOf(getState().app.source)
@@ -218,11 +224,11 @@ export const cloudModel = defineModel({
       },
 
       /** Proposes the folder of the last save, if the same user is signed in. */
-      getLocalSaveDir(): void {
+      async getLocalSaveDir(): Promise<void> {
+        uid = await getUidFromCookies().catch(() => undefined)
         const known = getStorage<TargetDir & { uid?: string }>(
           EStorageKey.LOCAL_STORAGE_FOR_CLOUD_COLLECTION_KEY,
         )
-        const { uid } = getState().user
         if (!known?.dirname || !known.dirFid || !uid || known.uid !== uid) return
         cloud.updateTargetDir({ dirFid: String(known.dirFid), dirname: String(known.dirname) })
       },
@@ -232,10 +238,7 @@ export const cloudModel = defineModel({
           await checkFolder()
           const { finished = false } = await submit(ESaveEntry.SAVE_TO, selectedFiles)
           const { targetDir, isSpeedupValid } = getState().cloud
-          if (finished) {
-            const { uid } = getState().user
-            setStorage(EStorageKey.LOCAL_STORAGE_FOR_CLOUD_COLLECTION_KEY, { ...targetDir, uid })
-          }
+          if (finished) setStorage(EStorageKey.LOCAL_STORAGE_FOR_CLOUD_COLLECTION_KEY, { ...targetDir, uid })
           if (isSpeedupValid && finished) {
             await bridge.invoke('sys.evokeMainWindow', {
               name: 'openCloudFolder',
