@@ -211,6 +211,16 @@ it('appears even if the desktop restores no windows, as GNOME does while it show
   expect([...marks].sort()).toEqual(['above', 'skip_taskbar'])
 })
 
+it('waits for a busy desktop, which would otherwise look like a user who minimises the window', async () => {
+  const { window, known } = await openOnDesktop({ find: async () => null }, { show: false })
+  known.canBeRestored = false
+  setTimeout(() => {
+    known.windowState = 'normal'
+  }, 1200)
+  await window.showInactive()
+  expect(known.windowState).toBe('normal')
+})
+
 /**
  * Opens a window at `place`. When the window returns from its maximised state, it takes the places of `steps`, one every
  * 30 ms. The page reports each place `delay` ms late.
