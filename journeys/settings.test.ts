@@ -67,6 +67,13 @@ it('changed settings apply at once in every window, and remain after a restart',
   await page.waitForSelector(row('接管类型'), { hidden: true })
   await page.mouse.click(x, y)
   await page.waitForSelector(row('接管类型'), { visible: true })
+  // Two quick taps with a finger are not on exactly the same spot. Both must count.
+  await page.evaluate(() => {
+    let changes = 0
+    addEventListener('change', () => document.body.setAttribute('data-changes', String(++changes)))
+  })
+  for (const aside of [-5, 5]) await page.touchscreen.tap(x + aside, y)
+  await page.waitForSelector('[data-changes="2"]')
 
   await client.quit()
   const again = await startClient({ dataDir: cloud.dataDir })

@@ -2,10 +2,10 @@
 const DOUBLE_CLICK_MS = 400
 /**
  * If this page's last click was longer ago (in ms) or further away (in pixels) than this, a double click has begun on
- * another page, such as a dialog.
+ * another page, such as a dialog. On touch screens, the two taps of a double click can be up to 20 pixels apart.
  */
 const APART_MS = 500
-const APART = 4
+const APART = 20
 const CONTROLS = 'label, button, a, li, input, [role], [data-row-key]'
 
 /**
