@@ -128,8 +128,8 @@ export class OpenedWindow {
   }
 
   /** Waits until the desktop has restored the window. Otherwise a late desktop would look like a user who minimises it. */
-  async hasReturned(): Promise<void> {
-    await this.until(({ windowState }) => windowState !== 'minimized', BUSY_MS)
+  async hasReturned(patience = BUSY_MS): Promise<void> {
+    await this.until(({ windowState }) => windowState !== 'minimized', patience)
   }
 
   /** Waits until the browser reports a place or size of the window that differs from `place`. */

@@ -141,7 +141,7 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     return Boolean(this.page?.visible) && this.isOnScreen
   }
 
-  private get isOnScreen(): boolean {
+  protected get isOnScreen(): boolean {
     return this.visible && !this.minimized
   }
 

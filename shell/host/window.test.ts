@@ -221,6 +221,20 @@ it('waits for a busy desktop, which would otherwise look like a user who minimis
   expect(known.windowState).toBe('normal')
 })
 
+it('stays hidden if the user closes it while it is minimised, although the browser brings it back to ask', async () => {
+  const { window, session, known } = await openOnDesktop({ find: async () => null })
+  window.on('close', event => {
+    event.prevent()
+    void window.hide()
+  })
+  await window.minimize()
+  session.receive('Page.javascriptDialogOpening', { type: 'beforeunload' })
+  await wait(10)
+  known.windowState = 'normal'
+  await wait(50)
+  expect([known.windowState, window.isVisible()]).toEqual(['minimized', false])
+})
+
 /**
  * Opens a window at `place`. When the window returns from its maximised state, it takes the places of `steps`, one every
  * 30 ms. The page reports each place `delay` ms late.

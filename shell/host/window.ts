@@ -311,8 +311,10 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === targetId) this.navigating = false
     })
-    session.on('Page.javascriptDialogOpening', ({ type }) => {
+    session.on('Page.javascriptDialogOpening', async ({ type }) => {
+      const isAway = !this.isOnScreen
       const accept = type === 'beforeunload' ? this.mayLeave() : type === 'alert'
+      if (isAway && !accept) await this.matcher?.hideAgain().catch(() => {}) // the browser has ended
       session.post('Page.handleJavaScriptDialog', { accept })
     })
     session.on('Inspector.targetCrashed', () => {
