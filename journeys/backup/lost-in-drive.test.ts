@@ -7,6 +7,7 @@ import {
   cloud,
   fault,
   names,
+  openClient,
   plant,
   restart,
   root,
@@ -63,6 +64,20 @@ describe('a backup after errors in the drive', () => {
       await client.stands(ETaskStatus.FINISH)
     },
   )
+
+  it('a backup uploads a file again if its folder in the drive was deleted before the client learned that the file had arrived', async () => {
+    const finish = '/1/clouddrive/file/upload/finish'
+    await fault(finish, { drop: 'after' }, 0)
+    await plant('a.txt', 'only here')
+    await add()
+    await until('the file in the drive', () => names().length === 1)
+    await client.transfers.close()
+    await throwAwayFolder()
+    await cloud.steer.send('DELETE', '/faults')
+    await openClient()
+    await until('the file in the drive again', () => names().length === 1)
+    await client.stands(ETaskStatus.FINISH)
+  })
 
   it('a backup continues when the service sends invalid settings for another backup', async () => {
     await plant('a.txt')

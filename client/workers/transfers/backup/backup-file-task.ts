@@ -70,6 +70,8 @@ export class BackupFileTask extends UploadFileTask {
    * again at 0.
    */
   refusals: number
+  /** True if an earlier attempt has already announced the upload to the service. */
+  readonly isContinued: boolean
   private readonly owner: BackupOwner
   private endTurn = () => {}
   // Unlike other uploads, a backup never starts again at once when its file changes. The file gets its next turn when
@@ -83,6 +85,7 @@ export class BackupFileTask extends UploadFileTask {
     this.backupRecordId = record['backupRecordId'] || ''
     this.op = record['op'] ?? 'add'
     this.refusals = record['refusals'] ?? 0
+    this.isContinued = Boolean(record['initFinish'] || record['interrupted'])
   }
 
   override async running(): Promise<void> {

@@ -168,8 +168,9 @@ export class FileWork implements BackupOwner {
   private follow(task: BackupFileTask): void {
     const { relativePath: key, size, mtimeMs, ctimeMs, ino, status } = task
     if (this.active.get(key) !== task) return
-    if (status === ETaskStatus.FINISH && task.dirFid !== this.place.fid) {
-      // The folder in the drive was deleted and created again during the upload. So the file must be uploaded again.
+    if (status === ETaskStatus.FINISH && (task.isContinued || task.dirFid !== this.place.fid)) {
+      // The user may have deleted the file or its folder in the drive since the upload began. For an upload that was
+      // complete before, the service says so nevertheless. So the client asks whether the file is there.
       this.active.delete(key)
       this.ledger.begun.set(key, { ...fileOf(task), id: task.id, op: 'change' })
       this.ledger.pending.set(fileOf(task))
