@@ -176,6 +176,10 @@ it('a list keeps its files during network errors, and loads the next page afterw
   expect(await main.evaluate(() => store.dispatch.file.loadNextPage())).toBe(false)
   expect(await state()).toMatchObject({ list: 100, page: 1, error: { page: 2, tips: '网络异常' } })
   await cloud.steer.send('DELETE', '/faults')
+  await fault('/1/clouddrive/file/sort', { status: 500 }, 0)
+  expect(await main.evaluate(() => store.dispatch.file.loadNextPage())).toBe(false)
+  expect(await state()).toMatchObject({ list: 100, error: { tips: '文件加载失败，请重试！' } })
+  await cloud.steer.send('DELETE', '/faults')
   expect(await main.evaluate(() => store.dispatch.file.loadNextPage())).toBe(true)
   expect(await state()).toMatchObject({ list: 200, page: 2 })
 

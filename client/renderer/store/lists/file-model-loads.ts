@@ -1,6 +1,7 @@
 import { GONE_CODES } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { EListType } from '#shared/navigation/lists.ts'
+import { UNKNOWN_REASON } from '#shared/request/index.ts'
 import type { FileModelContext, Load } from './file-model.ts'
 import { loaders, pageSizeOf, placeOf } from './file-model-loaders.ts'
 import { reportLoadFileFail, reportLoadFileSucc, reportLoadStart, trackSearch } from './file-model-reports.ts'
@@ -109,7 +110,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
         error: {
           page: isFirst || isGone ? 1 : Math.max(page, 2),
           code,
-          tips: tips || '文件加载失败，请重试！',
+          tips: tips && tips !== UNKNOWN_REASON ? tips : '文件加载失败，请重试！',
         },
         sort: before && placeOf(before) === place ? before.sort : sort,
         isGone,
