@@ -204,8 +204,9 @@ function openStep(above: number, inside: string): number {
 function openTarget(link: string): number {
   const folder = openSync(link, FOLDER)
   try {
-    if (isSamePath(followOwnLinks(link), realpathSync.native(`${OPEN_FILES}/${folder}`))) return folder
-    throw Object.assign(new Error(`another user could exchange the link ${link}`), { code: 'ELOOP' })
+    const path = join(realpathSync.native(dirname(link)), basename(link))
+    if (isSamePath(followOwnLinks(path), realpathSync.native(`${OPEN_FILES}/${folder}`))) return folder
+    throw Object.assign(new Error(`another user could exchange the link ${path}`), { code: 'ELOOP' })
   } catch (error) {
     closeSync(folder)
     throw error
