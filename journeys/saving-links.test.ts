@@ -7,6 +7,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { giveResources } from './support/activities.ts'
 import { copyText } from './support/clipboard.ts'
+import { doubleClick } from './support/double-click.ts'
 import { pickIn } from './support/files.ts'
 import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { typeLink } from './support/type-link.ts'
@@ -137,6 +138,21 @@ it('a torrent file has only one window, even when it is opened twice', async () 
   // The window may close before the key is released. Then this call fails, which is no error.
   await page!.keyboard.press('Escape').catch(() => {})
   await closed(page!)
+})
+
+it('a double click that closes the folder picker starts no download', async () => {
+  await type(linkOf('四季湖光 影像集'))
+  const page = await resourceWindow()
+  await page.locator('.target-folder[title^="来自"]').click()
+  const confirm = await page.waitForSelector('.folder-btn-ok:enabled')
+  const place = await confirm!.clickablePoint()
+  // After the first click, the button for downloads is in the place of the confirm button.
+  await doubleClick(page, place, () =>
+    page.waitForFunction(({ x, y }) => document.elementFromPoint(x, y)?.closest('.target-do'), {}, place),
+  )
+  expect(await page.$('.target-do:disabled')).toBeNull()
+  await page.keyboard.press('Escape').catch(() => {}) // the window may close before the key is released
+  await closed(page)
 })
 
 it('a copied link opens a window, and a refused save shows the reason and offers a membership', async () => {
