@@ -1,4 +1,3 @@
-import { dirname } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { isRetryableError, retryThrow } from '#shared/request/retry.ts'
 import type { AttemptScope } from './attempt.ts'
@@ -93,7 +92,7 @@ export class DownloadStarter {
   }
 
   async start(): Promise<DownloadResult> {
-    if (isLongName(this.tempPath)) this.tempPath = await this.fitTempPath()
+    await this.fitTempPath()
     try {
       if (this.partition.fileSize < 0) this.startAgain(await this.probe())
       await this.fetchAll()
@@ -112,10 +111,13 @@ export class DownloadStarter {
     return { path: path ?? (await this.moveWithoutLinks()), size }
   }
 
-  private fitTempPath(): Promise<string> {
+  /** Shortens the name of the temporary file if it is too long for an encrypted folder. */
+  private async fitTempPath(): Promise<void> {
     const { path, taskId, folder } = this.job
-    const place = { path, taskId, folder: folder?.path ?? dirname(path) }
-    return this.scope.run(this.threads, 'findTempPath', place)
+    // A folder without `realPath` is on a usual disk, where this name fits. So thousands of files needn't be checked.
+    if (!folder?.realPath || !isLongName(this.tempPath)) return
+    const place = { path, taskId, folder: folder.path }
+    this.tempPath = await this.scope.run(this.threads, 'findTempPath', place)
   }
 
   private async moveWithoutLinks(): Promise<string> {
