@@ -47,11 +47,11 @@ const files = new SafeFiles(fileOperations)
 
 /** Creates the temporary file of a big download, or finds the file of an earlier attempt. */
 export async function prepareDownload(port: FilePort, order: PrepareOrder): Promise<Prepared> {
-  const { tempPath, path, finalPath, known, keep, fileSize } = order
+  const { tempPath, path, known, keep, fileSize } = order
   const existing = await openExisting(port, tempPath)
   if (!existing && known) {
     const finishedAs =
-      (await findAt(finalPath, fileSize)) ??
+      (await findStored(order)) ??
       (await findFinished(path, fileSize, state => isSame(identityOf(state), known)))
     if (finishedAs) return { file: known, finishedAs }
   }
@@ -103,7 +103,7 @@ async function fetchIntoFolder(
   const isMarked = ({ mtimeNs }: BigIntStats) => Number((mtimeNs / 1000n) % 1_000_000n) === mark
   const existing = wasStarted ? await openExisting(port, tempPath) : undefined
   if (!existing && wasStarted) {
-    const found = (await findAt(finalPath, fileSize)) ?? (await findFinished(path, fileSize, isMarked))
+    const found = (await findStored(order)) ?? (await findFinished(path, fileSize, isMarked))
     if (found) return { received: fileSize - from, fileSize, version, path: found }
   }
   const file = existing ?? (await create(port, order, from))
@@ -294,9 +294,15 @@ export function moveTo(port: FilePort, order: ByteOrders['moveTo']['args']): Pro
   })
 }
 
-async function findAt(path: string | undefined, size: number): Promise<string | undefined> {
-  const state = path ? await stat(path).catch(() => undefined) : undefined
-  return state?.isFile() && state.size === size ? path : undefined
+/** Finds the complete file under the final name that was stored before the client was killed. */
+async function findStored({
+  finalPath,
+  tempPath,
+  fileSize,
+}: PrepareOrder | FetchSmallOrder): Promise<string | undefined> {
+  if (!finalPath || (await isPlaceholder(finalPath, tempPath))) return undefined
+  const state = await stat(finalPath).catch(() => undefined)
+  return state?.isFile() && state.size === fileSize ? finalPath : undefined
 }
 
 async function moveTempToFinal(tempPath: string, path: string): Promise<string> {

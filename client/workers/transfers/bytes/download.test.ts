@@ -457,6 +457,16 @@ describe('downloading to a disk without hard links', () => {
     }
   })
 
+  it('never takes the file that reserves the final name for the download, even if both have the same size', async () => {
+    const task = new Task()
+    const text = basename(geneTempDownloadPath(task.path, 'a-b-7'))
+    serve(text.length)
+    writeFileSync(task.path, text)
+    task.finalPath = task.path
+    task.wasStarted = true
+    await expectWhole(task, 'film.mp4', simple)
+  })
+
   it('fails if the name is taken, and too long for the disk with a number', async () => {
     serve(SMALL)
     const path = join(folder, 'x'.repeat(254))

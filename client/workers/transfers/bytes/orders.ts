@@ -20,8 +20,8 @@ export interface ByteOrders {
   findTempPath: { args: TempPlace; event: never; result: string }
   prepare: { args: PrepareOrder; event: never; result: Prepared }
   /**
-   * Gives the complete file its final name. On a disk without hard links the result is null. Then `findFreePath` and
-   * `moveTo` must do it.
+   * Gives the complete file its final name. The result is null if this name must be stored first, for example on a disk
+   * without hard links. Then `findFreePath` and `moveTo` give the file its name.
    */
   finish: {
     args: {
