@@ -142,8 +142,8 @@ export class WindowMatcher {
   }
 
   /**
-   * Call this when the user has closed a minimised window that doesn't close. The browser brings the window back to ask
-   * whether it may close.
+   * Call this when the user closes a minimised window, and the client keeps it. The browser brings the window back to
+   * ask whether it may close.
    */
   async hideAgain(): Promise<void> {
     await this.opened.hasReturned(QUESTION_MS)
