@@ -240,10 +240,15 @@ it('a document that cannot be shown can be downloaded, and the main window asks 
   await until('the way to download it', () => inSite(page, 'document.querySelector("article a") !== null'))
   const isSeen = () => main.evaluate(() => document.visibilityState === 'visible')
   const cross = await main.waitForSelector('.header-icon-close')
-  // The second click comes when the document has the focus, and must not close it.
-  await doubleClick(main, await cross!.clickablePoint(), () =>
-    until('the end of the main window', async () => !(await isSeen())),
-  )
+  // The next clicks come when the document has the focus, and must not close it.
+  const isClosed = () => until('the end of the main window', async () => !(await isSeen()))
+  await doubleClick(main, await cross!.clickablePoint(), isClosed, 3)
+  // On a real screen, the second click hits the document's own cross if that lies in the same place.
+  const { x, y } = await (await page.waitForSelector('#close'))!.clickablePoint()
+  await page.mouse.move(x, y)
+  const second = { button: 'left', clickCount: 2 } as const
+  await page.mouse.down(second)
+  await page.mouse.up(second)
   const link = (await inSite(
     page,
     '(({ x, y }) => ({ x, y }))(document.querySelector("article a").getBoundingClientRect())',

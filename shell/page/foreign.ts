@@ -144,7 +144,10 @@ async function giveWay(url: string): Promise<void> {
 }
 
 for (const action of ['minimize', 'maximize', 'close'] as const) {
-  document.getElementById(action)!.addEventListener('click', () => void ask(`foreign.${action}`, []))
+  document.getElementById(action)!.addEventListener('click', ({ detail }) => {
+    // The second click of a double click comes here if the first one has closed a window that covered this one.
+    if (detail < 2) void ask(`foreign.${action}`, [])
+  })
 }
 
 function reportOutline(): void {

@@ -1,7 +1,6 @@
 import { type MouseEvent, useSyncExternalStore } from 'react'
 import { shell } from '#shell/page'
 import { bridge } from '../../foundation/bridge.ts'
-import { isSecondClick } from '../second-click.ts'
 import './windows-header-toolbar.css'
 
 interface WindowsHeaderToolbarProps {
@@ -28,9 +27,9 @@ export function WindowsHeaderToolbar({
   const call = (method: WindowCall) => () => {
     bridge.invoke(method).catch(error => console.error(`[WindowsHeaderToolbar] ${method}`, error))
   }
-  // After the first click of a double click, another window can have the focus. The second click must not close that
+  // After the first of several quick clicks, another window can have the focus. The other clicks must not close that
   // window, too.
-  const once = (act: () => void) => (event: MouseEvent) => isSecondClick(event) || act()
+  const once = (act: () => void) => (event: MouseEvent) => event.detail > 1 || act()
   return (
     <div className="window-header-toolbar-container">
       {isShowFullBtn && (
