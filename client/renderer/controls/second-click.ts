@@ -7,8 +7,8 @@ import type { MouseEvent } from 'react'
 export const isSecondClick = ({ detail }: { readonly detail: number }): boolean => detail === 2
 
 /**
- * Handlers for a button after which the user types something, such as the name of a new folder. Several quick clicks
- * press the button only once, and don't take the focus from the text field.
+ * Handlers for a button that several quick clicks press only once. The first click may open a text field, such as the
+ * name of a new folder. The other clicks don't take the focus from this field.
  */
 export const pressOnce = (press: () => unknown) => ({
   onMouseDown: (event: MouseEvent) => event.detail > 1 && event.preventDefault(),

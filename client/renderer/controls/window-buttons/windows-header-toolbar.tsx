@@ -1,6 +1,7 @@
-import { type MouseEvent, useSyncExternalStore } from 'react'
+import { useSyncExternalStore } from 'react'
 import { shell } from '#shell/page'
 import { bridge } from '../../foundation/bridge.ts'
+import { pressOnce } from '../second-click.ts'
 import './windows-header-toolbar.css'
 
 interface WindowsHeaderToolbarProps {
@@ -29,16 +30,12 @@ export function WindowsHeaderToolbar({
   }
   // After the first of several quick clicks, another window can have the focus. The other clicks must not close that
   // window, too.
-  const once = (act: () => void) => (event: MouseEvent) => event.detail > 1 || act()
+  const minimize = pressOnce(call('app.minimize'))
+  const close = pressOnce(onClose ?? call('app.close'))
   return (
     <div className="window-header-toolbar-container">
       {isShowFullBtn && (
-        <button
-          type="button"
-          className="header-icon-item header-icon-mini"
-          title="最小化"
-          onClick={once(call('app.minimize'))}
-        />
+        <button type="button" className="header-icon-item header-icon-mini" title="最小化" {...minimize} />
       )}
       {isShowNormalBtn && (
         <button
@@ -49,12 +46,7 @@ export function WindowsHeaderToolbar({
         />
       )}
       {isShowCloseBtn && (
-        <button
-          type="button"
-          className="header-icon-item header-icon-close"
-          title="关闭"
-          onClick={once(onClose ?? call('app.close'))}
-        />
+        <button type="button" className="header-icon-item header-icon-close" title="关闭" {...close} />
       )}
     </div>
   )
