@@ -9,16 +9,15 @@ export const LEADS_OUT = 'ELEADSOUT'
 export interface UploadSource {
   readonly path: string
   /**
-   * The path without symbolic links, at the time when the user chose the folder. Without it, another user could replace
-   * the whole folder by a link to a private one. It is undefined for backups, which follow any link in place of the
-   * folder.
+   * The path without symbolic links, at the time when the user chose the folder. It shows if another user has replaced
+   * the whole folder by a link to a private one. Undefined for backups: they follow any link in place of the folder.
    */
   readonly realPath?: string | undefined
 }
 
 /**
- * Whether `path` leads to a place outside of the chosen folder. Through such a link, the user's private files could be
- * uploaded unnoticed. Throws if nothing is there.
+ * Whether a symbolic link in `path` leads out of the chosen folder. Through such a link, the user's private files could
+ * be uploaded unnoticed. Throws if nothing is there.
  */
 export function leadsOut(source: UploadSource, path: string): boolean {
   return isOutside(source, realpathSync.native(path))

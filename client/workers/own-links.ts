@@ -33,7 +33,10 @@ function isOurs({ uid }: Stats): boolean {
   return uid === 0 || uid === process.getuid?.()
 }
 
-/** Many systems give each user a group of his own, so it does no harm if that group may change the folder. */
+/**
+ * Whether other users may exchange what lies in the folder. The user's own group doesn't count: on many systems, nobody
+ * else belongs to it.
+ */
 function isShared({ mode, gid }: Stats): boolean {
   // In folders like /tmp, users can only move their own files.
   if ((mode & 0o1000) !== 0) return false
@@ -41,8 +44,8 @@ function isShared({ mode, gid }: Stats): boolean {
 }
 
 /**
- * On many external disks, all users may change every folder. But the folder with the disk, such as /run/media/li, and
- * many home folders are closed to other users.
+ * Whether other users can open the folder. On many external disks, everybody may change every folder. But the folder
+ * with the disk, such as /run/media/li, is closed to other users. So are many home folders.
  */
 function canOthersReach(folder: string): boolean {
   const { mode, gid } = statSync(folder)

@@ -35,7 +35,7 @@ it.each([
   expect(whyNot(words, '/data').message).toContain(explanation)
 })
 
-/** A browser that complains as it always does, and then refuses to install our app. */
+/** A browser that prints its usual warnings, and then refuses to install our app. */
 const REFUSING_BROWSER = `
 const { readSync, writeSync } = require('node:fs')
 console.error('[1:1:ERROR:dbus/bus.cc:405] Failed to connect to the bus')
@@ -54,7 +54,7 @@ for (let text = ''; ; ) {
 
 it.each([
   {
-    why: 'a running browser refuses our app, not the complaints in its output',
+    why: 'a running browser refuses our app, instead of the warnings in its output',
     // A script can't name Node.js in its first line if there is a blank in the path of Node.js.
     program: (folder: string) => `#!/bin/sh\nexec '${process.execPath}' '${folder}/browser.cjs'\n`,
     reason: 'blocked by policy',

@@ -38,7 +38,7 @@ export class TrayMenu {
           out: { changed: 'ai', unknown: 'ai' },
           handler: () => ({ changed: [], unknown: [] }),
         },
-        // The same holds for the reports of clicks.
+        // Clicks are reported to the first of these methods by some desktops, and to the second one by others.
         Event: {
           in: { id: 'i', event: 's', data: 'v', time: 'u' },
           handler: ({ id, event }) => this.hear(id, event),

@@ -27,7 +27,7 @@ void watch(async () => {
         ),
         element('a', { href: code.address, target: '_blank', textContent: 'as on the phone' }),
       ),
-    'No client shows a valid code. If a text covers the code in the window, it has expired: click it for a new one.',
+    'No client shows a valid code. If a text covers the code in the window, the code has expired: click it for a new one.',
   )
   show(
     'sms',

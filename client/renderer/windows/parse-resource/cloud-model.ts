@@ -85,8 +85,8 @@ export const cloudModel = defineModel({
      */
     let counted: { readonly what: string; readonly reply: SubmitReply } | undefined
     /**
-     * The signed-in user, from the cookies of the session. The record of the user is still empty in the first seconds
-     * after the start.
+     * The id of the signed-in user, from the login cookies. The store doesn't know the user in the first seconds after
+     * the start.
      */
     let uid: string | undefined
 

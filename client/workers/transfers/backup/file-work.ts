@@ -169,8 +169,8 @@ export class FileWork implements BackupOwner {
     const { relativePath: key, size, mtimeMs, ctimeMs, ino, status } = task
     if (this.active.get(key) !== task) return
     if (status === ETaskStatus.FINISH && (task.isContinued || task.dirFid !== this.place.fid)) {
-      // The user may have deleted the file or its folder in the drive since the upload began. For an upload that was
-      // complete before, the service says so nevertheless. So the client asks whether the file is there.
+      // The user may have deleted the file or its folder in the drive since the upload began. Even then, the service may
+      // answer that the upload is complete. So the client asks whether the file is there.
       this.active.delete(key)
       this.ledger.begun.set(key, { ...fileOf(task), id: task.id, op: 'change' })
       this.ledger.pending.set(fileOf(task))

@@ -366,7 +366,7 @@ describe.each(sizes)('downloading a $kind file', ({ length, part }) => {
     expect(task.restarts).toBe(0)
   })
 
-  it('fetches the bytes again that a full network folder has lost', async () => {
+  it('fetches bytes again if a full network folder has lost them', async () => {
     serve(length)
     const room = new Int32Array(new SharedArrayBuffer(4))
     Atomics.store(room, 0, MIB / 2)
@@ -467,7 +467,7 @@ describe('downloading to a disk without hard links', () => {
     await expectWhole(task, 'film.mp4', simple)
   })
 
-  it('fails if the name is taken, and too long for the disk with a number', async () => {
+  it('fails if the name is taken, and would be too long with a number', async () => {
     serve(SMALL)
     const path = join(folder, 'x'.repeat(254))
     writeFileSync(path, '')
@@ -621,7 +621,7 @@ describe.runIf(process.getuid?.() === 0)('downloading to a folder that other use
   })
 })
 
-it('a waiting download continues in a new folder with the same path, and behind a new link unless others could exchange it', async () => {
+it('a waiting download continues if its folder was made again, or was replaced by a link that others can not exchange', async () => {
   const [path, link] = [join(folder, 'chosen'), join(folder, 'link')]
   mkdirSync(path)
   symlinkSync(path, link)

@@ -226,7 +226,8 @@ export async function closing<T>(file: PortFile, work: () => Promise<T>): Promis
   try {
     result = await work()
   } catch (error) {
-    // A failed write matters more than a lost connection, after which the transfer would continue.
+    // If closing fails, written bytes are lost. This must be reported even after another error, such as a lost
+    // connection: the transfer would continue after that one.
     await local('close', file.close())
     throw error
   }

@@ -16,7 +16,7 @@ export function followTaskbarProgress(): void {
   let isHidden = false
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastSent = ''
-  /** Each time that the window is hidden, analytics get "speed" and "failed" only once. */
+  /** What analytics got since the window was hidden: "speed", "failed" or both. Each is reported only once. */
   const reported = new Set<string>()
 
   bridge.on('biz:mainVisibilityChange', ({ visibilityState }) => {
@@ -28,7 +28,7 @@ export function followTaskbarProgress(): void {
     const isSame = state.uploadTask === before.uploadTask && state.downloadTask === before.downloadTask
     if (isHidden && !isSame) timer ??= setTimeout(send, TICK_MS)
   })
-  send() // KDE keeps the progress bar of a client that has ended, and shows it again
+  send() // removes the bar of a client that has ended, since KDE shows it again
 
   function send(): void {
     clearTimeout(timer)

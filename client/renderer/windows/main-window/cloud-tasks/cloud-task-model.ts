@@ -171,8 +171,8 @@ export const cloudTaskModel = defineModel({
       const started = session
       const number = ++asked[tab]
       const size = state()[tab].page * PAGE_SIZE
-      // A newer request replaces this one. But the first list is needed even then: without it, nobody could say which
-      // tasks have ended since the start.
+      // The answer is ignored if a newer request has followed. Only the first list is never ignored: without it, the
+      // client wouldn't know which tasks have ended since the start.
       const isLate = () => started !== session || (number !== asked[tab] && state()[tab].inited)
       try {
         const { data, metadata } = await listCloudTasks(ECloudTaskListStatus[tab], size)

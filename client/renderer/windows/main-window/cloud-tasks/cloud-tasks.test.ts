@@ -18,7 +18,7 @@ let refused: readonly string[]
 let notices: { type: string; content?: string; holderMap?: object }[]
 let toasts: string[]
 let asked: string[]
-/** Lists are answered after this. */
+/** The service answers requests for lists only after this promise. */
 let delay: Promise<void> | undefined
 
 vi.mock(import('../notices/show-desktop-notification.ts'), () => ({
