@@ -283,7 +283,7 @@ export class WindowMatcher {
       // XFCE restores windows even if it is late, and would list a window twice that is removed and added again.
       const mayBeNew = onDesktop && !desktop?.keepsHidden
       if (mayBeNew && (await opened.look()).windowState === 'minimized') {
-        await this.appearAsNew(onDesktop, wanted)
+        await this.appearAsNew(onDesktop, { ...wanted, bounds })
       }
       if (desktop && !desktop.laysTiles) await opened.hasReturned()
       done.onScreen = true
@@ -314,6 +314,8 @@ export class WindowMatcher {
     await wait(MAXIMIZED_MS)
     await this.opened.setState('normal')
     await this.opened.hasShrunk(bounds)
+    // If the window is maximised after that, it must return to this place.
+    await this.opened.place(bounds)
     // A new window is in the task bar, and doesn't stay on top.
     Object.assign(this.done, { inTaskbar: true, above: false })
     await this.mark('inTaskbar', inTaskbar)

@@ -144,10 +144,16 @@ it('stays hidden if the client hides it right after a restart of the browser', a
 /** Opens a window on a desktop that the window manager controls. `browser` holds what the browser knows of the window. */
 async function openOnDesktop(desktop: object, options: WindowOptions = {}) {
   const { browser, session } = emptyBrowser()
-  const known = { windowState: options.show === false ? 'minimized' : 'normal', canBeRestored: true }
+  const known = {
+    windowState: options.show === false ? 'minimized' : 'normal',
+    canBeRestored: true,
+    places: [] as object[],
+  }
   const send = async (_method: string, change?: { bounds?: { windowState?: string } }) => {
     const { windowState } = change?.bounds ?? {}
-    if (windowState && (windowState === 'minimized' || known.canBeRestored)) known.windowState = windowState
+    if (change?.bounds && !windowState) known.places.push(change.bounds)
+    if (windowState && (known.windowState !== 'minimized' || known.canBeRestored))
+      known.windowState = windowState
     return { windowId: 1, bounds: { windowState: known.windowState } }
   }
   const parts = {
@@ -191,25 +197,36 @@ it('stays as it is if it was opened as a window that can not be maximised', asyn
   expect(window.isMaximized()).toBe(false)
 })
 
-it('appears even if the desktop restores no windows, as GNOME does while it shows its overview', async () => {
-  const marks = new Set<string>()
-  const done = async () => {}
-  const onDesktop = {
-    ...{ activate: done, comeHere: done, letHaveKeyboard: done, place: done, setClass: done },
-    isActive: async () => false,
-    set: async (mark: string, on: boolean) => void (on ? marks.add(mark) : marks.delete(mark)),
-    async setThere(isThere: boolean) {
-      if (isThere) known.windowState = 'normal'
-      else marks.clear()
-    },
-  }
-  const options = { show: false, alwaysOnTop: true, skipTaskbar: true }
-  const { window, known } = await openOnDesktop({ find: async () => onDesktop }, options)
-  known.canBeRestored = false
-  await window.showInactive()
-  expect(known.windowState).toBe('normal')
-  expect([...marks].sort()).toEqual(['above', 'skip_taskbar'])
-})
+it.each([
+  { state: 'normal', maximize: async () => {} },
+  { state: 'maximized', maximize: (window: PageWindow) => window.maximize() },
+])(
+  'appears $state even if the desktop restores no windows, as GNOME does while it shows its overview',
+  async ({ state, maximize }) => {
+    const marks = new Set<string>()
+    const done = async () => {}
+    const onDesktop = {
+      ...{ activate: done, comeHere: done, letHaveKeyboard: done, place: done, setClass: done },
+      isActive: async () => false,
+      set: async (mark: string, on: boolean) => void (on ? marks.add(mark) : marks.delete(mark)),
+      async setThere(isThere: boolean) {
+        if (isThere) known.windowState = 'normal'
+        else marks.clear()
+      },
+    }
+    const options = { width: 500, height: 400, alwaysOnTop: true, skipTaskbar: true }
+    const { window, known } = await openOnDesktop({ find: async () => onDesktop }, options)
+    await maximize(window)
+    await window.hide()
+    known.canBeRestored = false
+    known.places = []
+    await window.showInactive()
+    expect(known.windowState).toBe(state)
+    expect([...marks].sort()).toEqual(['above', 'skip_taskbar'])
+    // A maximised window also needs its place, to which the desktop returns it later.
+    expect(known.places).toContainEqual(expect.objectContaining({ left: 0, top: 0, width: 500, height: 400 }))
+  },
+)
 
 it('waits for a busy desktop, which would otherwise look like a user who minimises the window', async () => {
   const { window, known } = await openOnDesktop({ find: async () => null }, { show: false })
