@@ -1,24 +1,18 @@
-import { once } from 'node:events'
 import { truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { createBroker, createClient } from 'dbus-native'
-import { expect, it, vi } from 'vitest'
+import { createClient } from 'dbus-native'
+import { expect, it } from 'vitest'
 import { activeWindow, desktop, startDisplay } from './support/display.ts'
 import { startSignedIn } from './support/main-window.ts'
+import { startMessageBus } from './support/message-bus.ts'
 import { until } from './support/until.ts'
 
 const MIB = 1024 ** 2
 
 it('the task bar shows the progress of transfers while the main window is closed and the user signed in', async context => {
   await using _display = await startDisplay(1280, 800, context)
-  const broker = createBroker()
-  const [busAddress] = await once(broker.listen(), 'listening')
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', busAddress)
-  context.onTestFinished(async () => {
-    vi.unstubAllEnvs()
-    await new Promise<void>(done => broker.close(done))
-  })
-  const taskbar = createClient({ busAddress })
+  await using bus = await startMessageBus()
+  const taskbar = createClient({ busAddress: bus.address })
   let bar: unknown
   taskbar.connection.on('message', ({ member, body = [] }) => {
     if (member === 'Update' && body[0] === 'application://vemlo-cloud-drive.desktop') bar = body[1]

@@ -1,17 +1,18 @@
-import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
-import { createBroker, createClient, defineInterface } from 'dbus-native'
+import { createClient, defineInterface } from 'dbus-native'
 import { expect, it, vi } from 'vitest'
 import { startTestCloud } from '../cloud/testing.ts'
 import { startClient } from './support/client.ts'
 import { activeWindow, desktop, skipsTaskbar, startDisplay } from './support/display.ts'
+import { startMessageBus } from './support/message-bus.ts'
 import { until } from './support/until.ts'
 
 const WATCHER = 'org.kde.StatusNotifierWatcher'
 
 it('a closed window waits in the tray, or in the task bar if there is no tray', async context => {
   await using _display = await startDisplay(1280, 800, context)
-  await using bus = await startBus()
+  await using bus = await startMessageBus()
+  vi.stubEnv('XDG_CURRENT_DESKTOP', 'KDE')
   const cloud = await startTestCloud()
   context.onTestFinished(() => cloud.close())
   await using _client = await startClient({ dataDir: cloud.dataDir, visible: true })
@@ -23,7 +24,7 @@ it('a closed window waits in the tray, or in the task bar if there is no tray', 
 
   desktop('wmctrl', '-i', '-c', id)
   await until('the closed window', waitsInTaskbar)
-  const { icon, menu, panel } = await bus.addTray()
+  const { icon, menu, panel } = await addTray(bus.address)
   await until('the window to leave the task bar for the tray', waitsInTray)
   expect(await icon.$props.$all()).toMatchObject({ IconName: 'icon_win', ToolTip: ['', [], 'Vemlo网盘', ''] })
   await icon.Activate(0, 0)
@@ -46,34 +47,21 @@ it('a closed window waits in the tray, or in the task bar if there is no tray', 
   await until('the window in the task bar', waitsInTaskbar)
 })
 
-/** Starts a message bus like that of KDE, and makes the programs of this test use it. */
-async function startBus() {
-  const broker = createBroker()
-  const [busAddress] = await once(broker.listen(), 'listening')
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', busAddress)
-  vi.stubEnv('XDG_CURRENT_DESKTOP', 'KDE')
-  return {
-    /** Adds a tray. Resolves when the client has shown its icon there. */
-    async addTray() {
-      const bus = createClient({ busAddress })
-      const registered = Promise.withResolvers<string>()
-      const watcher = defineInterface({
-        name: WATCHER,
-        properties: { IsStatusNotifierHostRegistered: { type: 'b', access: 'read', value: true } },
-        methods: {
-          RegisterStatusNotifierItem: { in: { name: 's' }, handler: ({ name }) => registered.resolve(name) },
-        },
-      })
-      await bus.export('/StatusNotifierWatcher', watcher)
-      const panel = await bus.ownName('org.kde.StatusNotifierHost-1')
-      await bus.ownName(WATCHER)
-      const name = await registered.promise
-      const icon = await bus.proxy(name, '/StatusNotifierItem')
-      return { icon, menu: await bus.proxy(name, (await icon.$props['Menu']) as string), panel }
+/** Adds a tray. Resolves when the client has shown its icon there. */
+async function addTray(busAddress: string) {
+  const bus = createClient({ busAddress })
+  const registered = Promise.withResolvers<string>()
+  const watcher = defineInterface({
+    name: WATCHER,
+    properties: { IsStatusNotifierHostRegistered: { type: 'b', access: 'read', value: true } },
+    methods: {
+      RegisterStatusNotifierItem: { in: { name: 's' }, handler: ({ name }) => registered.resolve(name) },
     },
-    async [Symbol.asyncDispose]() {
-      vi.unstubAllEnvs()
-      await new Promise<void>(done => broker.close(done))
-    },
-  }
+  })
+  await bus.export('/StatusNotifierWatcher', watcher)
+  const panel = await bus.ownName('org.kde.StatusNotifierHost-1')
+  await bus.ownName(WATCHER)
+  const name = await registered.promise
+  const icon = await bus.proxy(name, '/StatusNotifierItem')
+  return { icon, menu: await bus.proxy(name, (await icon.$props['Menu']) as string), panel }
 }
