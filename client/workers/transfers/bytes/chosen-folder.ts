@@ -53,7 +53,7 @@ export interface ChosenPlace {
 
 /**
  * Finds the folder that the user chose for downloads. Throws if the folder is missing, if its disk is no longer mounted
- * at the same place, or if a link has replaced the folder.
+ * at the same place, or if another user could have replaced the folder by a link.
  */
 export async function findChosenFolder(
   bytes: ByteThreads,
