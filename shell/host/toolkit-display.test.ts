@@ -1,16 +1,16 @@
 import { once } from 'node:events'
-import fs, { chmodSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import fs, { readdirSync, statSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { connect, createServer, type Socket } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { createSocketFolder } from './test-socket-folder.ts'
 import { openToolkitDisplay } from './toolkit-display.ts'
-import { Display } from './x11-display.ts'
+import { Display, SOCKETS } from './x11-display.ts'
 
 const NUMBER = 2_000_000 + process.pid
-const SOCKETS = '/tmp/.X11-unix'
 const COOKIE = 'sixteen letters!'
 /** The shortest answer by which a display accepts a connection. */
 const ACCEPTED = Buffer.from([1, 0, 0, 0, 0, 0, 10, 0, ...Buffer.alloc(40)])
@@ -31,13 +31,7 @@ function authority(machine: string, display: string, cookie: string): Buffer {
   ])
 }
 
-beforeAll(() => {
-  // Usually the X server creates this folder when it starts for the first time. On a machine without an X server, the
-  // test must do it.
-  if (existsSync(SOCKETS)) return
-  mkdirSync(SOCKETS)
-  chmodSync(SOCKETS, 0o1777)
-})
+beforeAll(createSocketFolder)
 
 it.each([
   { found: 'no secret', cookie: '' },

@@ -1,9 +1,8 @@
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { BoundSocket, createServer, type Socket } from 'node:net'
-import { connectToDisplay, Display, greetingFor, isSocketFolderSafe } from './x11-display.ts'
+import { connectToDisplay, Display, greetingFor, isSocketFolderSafe, SOCKETS } from './x11-display.ts'
 
-const SOCKETS = '/tmp/.X11-unix/X'
 /** The name of the desktop's setting for the buttons in title bars. */
 const SETTING = Buffer.from('Gtk/DecorationLayout')
 
@@ -22,6 +21,7 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
   const display = process.env['DISPLAY'] ?? ''
   const [, number] = /^(?:unix)?:(\d+)/.exec(display) ?? []
   const ownNumber = randomInt(1000, 1_000_000)
+  const ownSocket = `${SOCKETS}/X${ownNumber}`
   let isTried = false
   const server = createServer(toolkit => {
     if (isTried) server.close()
@@ -43,11 +43,11 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
     if (!isSocketFolderSafe()) return nothing
     // GTK tries the abstract socket of this name before the socket file. Another user could create the abstract socket,
     // and make GTK load harmful code. So the client reserves it.
-    const name = { path: `\0${SOCKETS}${ownNumber}` }
+    const name = { path: `\0${ownSocket}` }
     reserved = new BoundSocket(name as object) // the types of Node.js don't have `path` yet
     // Other users of this machine must not reach the display. So the socket is closed to them from its first moment.
     const umask = process.umask(0o077)
-    const listening = once(server.listen(`${SOCKETS}${ownNumber}`), 'listening')
+    const listening = once(server.listen(ownSocket), 'listening')
     process.umask(umask)
     await listening
     // If GTK can't connect to its display, the browser doesn't start. So the connection is tried first.

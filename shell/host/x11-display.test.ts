@@ -1,11 +1,10 @@
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import { beforeAll, expect, it, onTestFinished } from 'vitest'
-import { Display } from './x11-display.ts'
+import { createSocketFolder } from './test-socket-folder.ts'
+import { Display, SOCKETS } from './x11-display.ts'
 
 const NUMBER = 3_000_000 + process.pid
-const SOCKETS = '/tmp/.X11-unix'
 
 /** Lets only one connection wait, as GNOME does on Wayland, and answers nobody for half a second. */
 const BUSY_DISPLAY = `
@@ -18,12 +17,7 @@ const BUSY_DISPLAY = `
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500)
   })`
 
-beforeAll(() => {
-  // Usually the X server creates this folder when it starts for the first time.
-  if (existsSync(SOCKETS)) return
-  mkdirSync(SOCKETS)
-  chmodSync(SOCKETS, 0o1777)
-})
+beforeAll(createSocketFolder)
 
 it('waits for a display that is too busy for another connection', async () => {
   const busy = new Worker(BUSY_DISPLAY, { eval: true })
