@@ -109,7 +109,7 @@ it.runIf(process.platform === 'linux')(
   },
 )
 
-it('reports an old browser that belongs to another user, since it can not be ended', async () => {
+it('reports an old browser that belongs to another user, since it cannot be ended', async () => {
   const profile = await newProfile()
   const left = spawn('sh', ['-c', 'read line', '--remote-debugging-pipe', `--user-data-dir=${profile}`])
   onTestFinished(() => void left.kill('SIGKILL'))

@@ -60,7 +60,7 @@ it.each([
     reason: 'blocked by policy',
   },
   {
-    why: 'the system can not run the browser, without its long command line',
+    why: 'the system cannot run the browser, without its long command line',
     program: () => '#!/no/such/program',
     reason: 'ENOENT',
   },

@@ -191,7 +191,7 @@ it('has the class of the main windows before it returns to the task bar, since K
   expect(steps).toEqual([WINDOW_CLASS, 'skip_taskbar', false])
 })
 
-it('stays as it is if it was opened as a window that can not be maximised', async () => {
+it('stays as it is if it was opened as a window that cannot be maximised', async () => {
   const { window } = await openOnDesktop({ find: async () => null }, { maximizable: false })
   await window.maximize()
   expect(window.isMaximized()).toBe(false)

@@ -621,7 +621,7 @@ describe.runIf(process.getuid?.() === 0)('downloading to a folder that other use
   })
 })
 
-it('a waiting download continues if its folder was made again, or was replaced by a link that others can not exchange', async () => {
+it('a waiting download continues if its folder was made again, or was replaced by a link that others cannot exchange', async () => {
   const [path, link] = [join(folder, 'chosen'), join(folder, 'link')]
   mkdirSync(path)
   symlinkSync(path, link)
