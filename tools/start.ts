@@ -115,8 +115,10 @@ function run(args: readonly string[], folder: string): void {
   const client = startClient({ dataDir, args, folder, startCommand, version, ready: ready.promise })
   clients.add(client)
   client.once('message', message => isSignedIn.resolve(message === 'signed-in'))
-  client.once('exit', code => {
+  client.once('exit', (code, signal) => {
     clients.delete(client)
+    if (signal && !stopping)
+      console.error(`The client was killed (${signal}). Unfinished transfers are kept.`)
     if (code === RESTART_CODE) run([], folder)
     else if (code && !stopping && !isProven(dataDir, version)) {
       console.error(`Version ${version.version} does not start; the previous version runs instead.`)
