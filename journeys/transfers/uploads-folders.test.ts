@@ -11,6 +11,7 @@ import {
   find,
   folder,
   names,
+  openClient,
   plant,
   session,
   startUserForEachTest,
@@ -214,6 +215,8 @@ describe('uploads of files and folders', () => {
     await rename(join(folder, 'link'), join(folder, 'own'))
     await chmod(folder, mode)
     await cloud.steer.send('DELETE', '/faults')
+    await client.transfers.close()
+    await openClient()
     await client.transfers.call('resume', { kind: 'upload' })
     const ended = await Promise.all(tasks.map(({ id }, at) => client.reaches(id, ends[at]!)))
     expect(ended.flatMap(({ errorInfo }) => errorInfo?.tips ?? [])).toEqual(tips)

@@ -68,7 +68,7 @@ export class UploadFileTask extends FileTask {
    * The folder that the user has chosen. If a symbolic link in this folder leads to a file outside, that file is not
    * sent.
    */
-  private readonly within: UploadSource | undefined
+  private readonly within: UploadSource
   hashCheckpoint: HashCheckpoint | undefined
   shotAt: number | undefined
   birthtimeMs: number
@@ -97,7 +97,7 @@ export class UploadFileTask extends FileTask {
     this.taskType = ETaskType.UPLOAD
     this.dirFid = record['dirFid'] || '0'
     this.relativePath = record['relativePath'] || ''
-    this.within = record['within']
+    this.within = record['within'] ?? { path: this.path, realPath: record['realPath'] }
     this.hashCheckpoint = Array.isArray(record['hashCheckpoint']?.hashMap)
       ? record['hashCheckpoint']
       : undefined
@@ -559,7 +559,7 @@ export class UploadFileTask extends FileTask {
       ...(stage === 'asked' && { interrupted: write?.id ?? true, askedHashes }),
       ...(originFid && { originFid }),
       // Files of a folder get it from the folder's task.
-      ...(!pid && { within }),
+      ...(!pid && { realPath: within.realPath }),
     }
   }
 }

@@ -37,8 +37,7 @@ export class UploadManager extends BaseManager {
       const base = { name: basename(path), path, dirFid, logParams: { source, win_source: winSource } }
       const { realPath, size, mtimeMs, ctimeMs, birthtimeMs } = state ?? {}
       if (state?.isFolder) return new UploadDirTask({ ...base, realPath }, this.context)
-      const within = { path, realPath }
-      return new UploadFileTask({ ...base, within, size, mtimeMs, ctimeMs, birthtimeMs }, this.context)
+      return new UploadFileTask({ ...base, realPath, size, mtimeMs, ctimeMs, birthtimeMs }, this.context)
     })
     await this.addTasks(tasks)
     return tasks.map(task => task.toRecord())
