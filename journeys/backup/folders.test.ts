@@ -211,6 +211,20 @@ describe('a backup of a folder', () => {
     await client.stands(ETaskStatus.FINISH)
     expect(names()).toEqual(['work/a.txt', 'work/b.txt'])
   })
+
+  it('in a paused folder, a backup completes a half-uploaded file when the user continues only this file', async () => {
+    await cloud.steer.post('/faults', { method: 'PUT', times: 0, fault: { held: true } })
+    await plant('a.bin', new Uint8Array(9e6).fill(7))
+    const { id } = await add()
+    const { requests } = cloud.cloud.server
+    await until('the upload to begin', () => requests.some(({ url }) => url.includes('/upload/pre')))
+    await client.transfers.call('pauseBackup', { ids: [id!] })
+    await client.stands(ETaskStatus.PAUSE)
+    await cloud.steer.send('DELETE', '/faults')
+    await client.transfers.call('resumeBackup', { folder: id!, ids: ['a.bin'] })
+    await until('the finished file', () => client.folder().counts.finish === 1)
+    expect(uploads()).toBe(1)
+  })
 })
 
 describe('a removed folder that the service keeps, since it writes the apostrophe differently', () => {

@@ -175,6 +175,8 @@ export class FileWork implements BackupOwner {
       this.ledger.begun.set(key, { ...fileOf(task), id: task.id, op: 'change' })
       this.ledger.pending.set(fileOf(task))
       task.destroy()
+      // While the backup is ending, waiting files are not started any more.
+      if (this.folder.pace === 'ending') this.resumeOne(key)
     } else if (status === ETaskStatus.FINISH) {
       const { id, fid, finishTime } = task
       this.active.delete(key)
