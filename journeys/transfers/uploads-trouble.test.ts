@@ -86,6 +86,22 @@ describe('errors during uploads', () => {
     expect(names()).toEqual(['again.txt'])
   })
 
+  it('an upload whose last answer was lost creates no second file, even if the service fails at the next attempt', async () => {
+    const finish = '/1/clouddrive/file/upload/finish'
+    const errors = (count: number) =>
+      until('the errors', () => client.events.filter(({ name }) => name === 'error').length === count)
+    await fault(finish, { drop: 'after' }, 3)
+    const [task] = await upload(await plant('crash.bin', bytes(9 * MIB)))
+    await errors(1)
+    await fault(finish, { status: 500, code: 14001 }, 0)
+    await client.transfers.call('resume', { kind: 'upload' })
+    await errors(2)
+    await cloud.steer.send('DELETE', '/faults')
+    await client.transfers.call('resume', { kind: 'upload' })
+    await client.reaches(task!.id, ETaskStatus.FINISH)
+    expect(names()).toEqual(['crash.bin'])
+  })
+
   it('an upload whose last answer was lost creates no second file, even after many failures', async () => {
     await fault('/1/clouddrive/file/upload/finish', { drop: 'after' }, 3)
     const [task] = await upload(await plant('often.bin', bytes(9 * MIB)))

@@ -591,9 +591,9 @@ function checkAnswer(answer: PreUploadAnswer): void {
 }
 
 /**
- * True if the service has refused the request. False if its answer was lost or the user must sign in again, since the
- * upload can then still succeed.
+ * True if the service has refused the request. False if its answer was lost, if the service itself has failed, or if the
+ * user must sign in again, since the upload can then still succeed.
  */
-function isRefusal({ code }: BizError): boolean {
-  return typeof code === 'number' && code !== EOfflineErrorCode.NEED_LOGIN
+function isRefusal({ code, status }: BizError): boolean {
+  return typeof code === 'number' && code !== EOfflineErrorCode.NEED_LOGIN && !(status >= 500)
 }
