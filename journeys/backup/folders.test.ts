@@ -213,11 +213,13 @@ describe('a backup of a folder', () => {
   })
 
   it('in a paused folder, a backup completes a half-uploaded file when the user continues only this file', async () => {
+    const before = cloud.cloud.server.requests.length
     await cloud.steer.post('/faults', { method: 'PUT', times: 0, fault: { held: true } })
     await plant('a.bin', new Uint8Array(9e6).fill(7))
     const { id } = await add()
-    const { requests } = cloud.cloud.server
-    await until('the upload to begin', () => requests.some(({ url }) => url.includes('/upload/pre')))
+    const isBegun = () =>
+      cloud.cloud.server.requests.slice(before).some(({ url }) => url.includes('/upload/pre'))
+    await until('the upload to begin', isBegun)
     await client.transfers.call('pauseBackup', { ids: [id!] })
     await client.stands(ETaskStatus.PAUSE)
     await cloud.steer.send('DELETE', '/faults')
