@@ -3,7 +3,6 @@ import {
   type BigIntStats,
   closeSync,
   constants,
-  existsSync,
   fstatSync,
   lstatSync,
   mkdirSync,
@@ -15,6 +14,7 @@ import { open, realpath, stat, statfs } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
+import { hasOpenFiles, OPEN_FILES } from '../../open-files.ts'
 import { followOwnLinks } from '../../own-links.ts'
 import { STABLE_INODE_DISKS } from '../../stable-inodes.ts'
 import type { ByteThreads, FileIdentity } from './types.ts'
@@ -22,12 +22,6 @@ import type { ByteThreads, FileIdentity } from './types.ts'
 export const FOLDER_GONE = 'FolderGone'
 export const FOLDER_GONE_TIP = '下载目录不存在，请检查磁盘是否已连接'
 
-/**
- * On Linux, the path "/proc/self/fd/7" leads to the open file or folder with the number 7, even after it was renamed or
- * replaced.
- */
-const OPEN_FILES = '/proc/self/fd'
-const hasOpenFiles = existsSync(OPEN_FILES)
 /** With the flag O_PATH (0o10000000), a folder can be opened even if the user has no permission to list its files. */
 const FOLDER = 0o10000000 | constants.O_DIRECTORY
 
