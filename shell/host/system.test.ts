@@ -163,3 +163,27 @@ it('reports power events, but ignores the lock screens and the false signals of 
   await services.close()
   await new Promise<void>(done => broker.close(done))
 })
+
+it('leaves the system bus when another user sends a very large message', async () => {
+  const broker = createBroker()
+  const [busAddress] = await once(broker.listen(), 'listening')
+  vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', busAddress)
+  system = await createSystem({ name: 'Client', dataDir: folder })
+  const stranger = createClient({ busAddress })
+  const clients = async () =>
+    (await stranger.listNames()).filter(name => /^:/.test(name) && name !== stranger.name)
+  await vi.waitFor(async () => expect(await clients()).toHaveLength(1))
+  stranger.connection.message({
+    type: messageType.signal,
+    serial: 99,
+    destination: (await clients())[0]!,
+    path: '/',
+    interface: 'a.Stranger',
+    member: 'Flood',
+    signature: 'ay',
+    body: [Buffer.alloc(1024 * 1024)],
+  })
+  await vi.waitFor(async () => expect(await clients()).toEqual([]))
+  await stranger.close()
+  await new Promise<void>(done => broker.close(done))
+})
