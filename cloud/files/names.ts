@@ -35,19 +35,23 @@ export function numberedName(name: string, number: number, isFolder: boolean): s
 /**
  * Returns `name`, or `withNumber` with the first number that gives a free name. The result then counts as taken.
  *
- * `taken` contains the last number that was tried for each name. Thousands of names may become equal when characters
- * are replaced. If all numbers were tried for each of them, the service would answer nobody for minutes.
+ * Thousands of names may become equal when characters are replaced, or when long names are cut off to make room for a
+ * number. If all numbers were tried for each of them, the service would answer nobody for minutes. So `taken` also
+ * contains the last number that was tried. Names that are equal with a number of six digits share it.
  */
 export function takeFreeName(
   taken: Map<string, number>,
   name: string,
   withNumber: (number: number) => string,
 ): string {
-  let number = taken.get(name) ?? 0
   let free = name
-  while (taken.has(free)) free = withNumber(++number)
+  if (taken.has(name)) {
+    const shared = `${withNumber(999_999)}/` // no name ends with "/"
+    let number = taken.get(shared) ?? 0
+    while (taken.has(free)) free = withNumber(++number)
+    taken.set(shared, number)
+  }
   taken.set(free, 0)
-  taken.set(name, number)
   return free
 }
 
