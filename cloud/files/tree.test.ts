@@ -90,14 +90,26 @@ describe('folders and files of a drive', () => {
     expect(plans.filter(step => /^SCAN (files|revisions)\b/.test(step))).toEqual([])
   })
 
-  it('stores thousands of files with the same name in seconds, since all other users have to wait meanwhile', () => {
-    const uid = newDrive(100_000)
-    const file = { pdir_fid: '0', file_name: 'a.txt', content: files.contents.add('a') }
-    const names = cloud.cloud.db.transaction(() =>
-      Array.from({ length: 8000 }, () => tree.addFile(uid, file).file_name),
-    )
-    expect([names[0], names[1], names.at(-1)]).toEqual(['a.txt', 'a(1).txt', 'a(7999).txt'])
-  })
+  it.each([
+    {
+      what: 'files',
+      add: (uid: string) =>
+        tree.addFile(uid, { pdir_fid: '0', file_name: 'a.txt', content: files.contents.add('a') }),
+      names: ['a.txt', 'a(1).txt', 'a(7999).txt'],
+    },
+    {
+      what: 'folders',
+      add: (uid: string) => tree.createFolder(uid, '0', 'a', { clash: 'suffix' }),
+      names: ['a', 'a(1)', 'a(7999)'],
+    },
+  ])(
+    'stores thousands of $what with the same name in seconds, since all other users have to wait meanwhile',
+    ({ add, names }) => {
+      const uid = newDrive(100_000)
+      const made = cloud.cloud.db.transaction(() => Array.from({ length: 8000 }, () => add(uid).file_name))
+      expect([made[0], made[1], made.at(-1)]).toEqual(names)
+    },
+  )
 
   it('can rename a moved file to "a(1).txt" even if its old folder has another file with this name', () => {
     const uid = newDrive()

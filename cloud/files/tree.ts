@@ -99,10 +99,14 @@ export class FileTree extends TreeReader {
       let free = checkName(name)
       let taken = this.child(uid, pdir, free)
       if (taken && clash === 'refuse') throw new Refusal(23008, 'the name exists')
-      // If a file is called "a", a new folder "a" gets the name "a(1)". If `clash` is "reuse", the next request for a
-      // folder "a" returns "a(1)" again.
+      if (taken && clash === 'suffix') {
+        free = this.freeName(uid, pdir, name, true)
+        taken = undefined
+      }
+      // If a file is called "a", a new folder "a" gets the name "a(1)". The next request for a folder "a" returns "a(1)"
+      // again.
       for (let number = 1; taken; number++) {
-        if (taken.file_type === 0 && clash !== 'suffix') return taken
+        if (taken.file_type === 0) return taken
         free = numberedName(name, number, true)
         taken = this.child(uid, pdir, free)
       }
