@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { TaskScript } from '../cloud/core/tasks.ts'
 import type { TestCloud } from '../cloud/testing.ts'
 import { chooseFolder } from './support/dialogs.ts'
+import { doubleClick } from './support/double-click.ts'
 import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
 
@@ -65,6 +66,24 @@ it('unpacks the chosen files into the chosen folder, and shows them there', asyn
   await main.waitForSelector('.list-row ::-p-text(第17页.txt)')
   expect(await main.$('.upload-modal')).toBeNull()
   expect(Object.keys(await contentsOf('书架'))).toEqual(['书架/第17页.txt', '书架/第20页.txt'])
+})
+
+it('a double click on an archive does not open the folder that then lies under the pointer', async () => {
+  const { fid } = tree().byPath(UID, '压缩包')!
+  await goTo(main, `/list/all/${fid}-x`)
+  const archive = await main.waitForSelector('.list-row ::-p-text(小说手稿)')
+  const place = await archive!.clickablePoint()
+  const under = () =>
+    main.evaluate(
+      ({ x, y }) => document.elementFromPoint(x, y)?.closest('.unzip-open-modal [data-row-key]')?.textContent,
+      place,
+    )
+  await doubleClick(main, place, () =>
+    until('a folder under the pointer', async () => (await under())?.includes('章')),
+  )
+  await new Promise(done => setTimeout(done, 500))
+  expect(await main.$$('.breadcrumb-item')).toHaveLength(1)
+  await main.keyboard.press('Escape')
 })
 
 it('asks for the password, and unpacks in the background even after the window was reloaded', async () => {

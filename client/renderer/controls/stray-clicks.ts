@@ -34,14 +34,12 @@ export function stopStrayClicks(): void {
     },
     true,
   )
-  addEventListener(
-    'click',
-    event => {
-      // Let clicks by keyboard through. They have a `detail` of 0.
-      if (!isStray || event.detail === 0) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-    },
-    true,
-  )
+  const stop = (event: MouseEvent) => {
+    // Let clicks by keyboard through. They have a `detail` of 0.
+    if (!isStray || event.detail === 0) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener('click', stop, true)
+  addEventListener('dblclick', stop, true)
 }
