@@ -116,6 +116,26 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     await until('the list to go', async () => !(await isListSeen()))
   })
 
+  it('the list opens and stays open even if the ball learns too late that the pointer has left it', async () => {
+    const isOpen = async () =>
+      (await pictureOf({ x: listPlace.x + 200, y: listPlace.y + 250, width: 1, height: 1 })).some(
+        part => part > 200,
+      )
+    const tell = (page: Page, element: string, type: string) =>
+      page.$eval(element, (at, type) => at.dispatchEvent(new PointerEvent(type, { bubbles: true })), type)
+    for (const arrival of ['pointerover', 'pointermove']) {
+      await tell(ball, '.ball-content', arrival)
+      await until('the list', isOpen)
+      await tell(list, '.floating-list', 'pointermove')
+      await wait(300)
+      await tell(ball, '.ball-content', 'pointerleave')
+      await wait(600)
+      expect(await isOpen()).toBe(true)
+      await tell(list, '.floating-list', 'pointerleave')
+      await until('the list to go', async () => !(await isOpen()))
+    }
+  })
+
   it('the ball can be dragged, and its list opens at the new place', async () => {
     const start = await corner(ball)
     await pointAt(ball, 28, 28, 'mousedown', '1')
