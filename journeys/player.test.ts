@@ -72,6 +72,26 @@ it('a film plays at once and can jump to another time, and the next film or song
   await song.click('[title="关闭"]')
 })
 
+it("a pen's moves reach the film as moves of a mouse, since only those show its buttons", async () => {
+  await open('video', '洱海日出.mp4')
+  const player = await running.client.page('player.html')
+  await player.waitForSelector('.player-video[aria-busy="false"]')
+  const kinds = await player.evaluate(async () => {
+    const [found] = await (document.querySelector('controlledframe') as any).executeScript({
+      code: `{
+        const film = document.querySelector('video')
+        const kinds = []
+        film.addEventListener('pointermove', event => kinds.push(event.pointerType))
+        film.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'pen' }))
+        kinds.sort()
+      }`,
+    })
+    return found
+  })
+  expect(kinds).toEqual(['mouse', 'pen'])
+  await player.click('[title="关闭"]')
+})
+
 const setFolder = (enable: boolean) =>
   main.evaluate(downloadPosition => store.dispatch.preference.change({ downloadPosition }), {
     where: running.cloud.dataDir,

@@ -47,6 +47,12 @@ else {
   }
   media.addEventListener('playing', begin)
   if (!media.paused && media.readyState > 2) begin()
+  // On GNOME with Wayland, the browser takes the mouse for a pen, and its player doesn't show its buttons when a pen
+  // moves.
+  media.addEventListener('pointermove', ({ pointerType, clientX, clientY }) => {
+    if (pointerType !== 'pen') return
+    media.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse', clientX, clientY, bubbles: true }))
+  })
   const from = Number(new URLSearchParams(location.search).get('from'))
   if (from) media.currentTime = from
   Object.assign(media.style, { position: 'fixed', inset: 0, width: '100%', height: '100%', maxHeight: 'none' })
