@@ -69,8 +69,10 @@ it('unpacks the chosen files into the chosen folder, and shows them there', asyn
 })
 
 it('a double click on an archive does not open the folder that then lies under the pointer', async () => {
-  const { fid } = tree().byPath(UID, '压缩包')!
-  await goTo(main, `/list/all/${fid}-x`)
+  const { fid, pdir_fid } = tree().byPath(UID, '压缩包/小说手稿.zip')!
+  // The oldest archive is the last one in the list. Only there, a folder of the archive appears under the pointer.
+  cloud.cloud.db.run('UPDATE files SET updated_at = 1, l_updated_at = 1 WHERE fid = ?', fid)
+  await goTo(main, `/list/all/${pdir_fid}-x`)
   const archive = await main.waitForSelector('.list-row ::-p-text(小说手稿)')
   const place = await archive!.clickablePoint()
   const under = () =>
